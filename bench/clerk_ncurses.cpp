@@ -4,8 +4,6 @@
 
 #include <string>
 
-namespace {
-
 constexpr int field_count = 4, list_top = 3, list_lines = 16, bar_row = 22, help_row = 23, form_column = 11;
 constexpr struct {
     const char *title, *help;
@@ -15,7 +13,7 @@ constexpr struct {
                          {"Street", "Street and number of the house", 20, 33},
                          {"Town", "Where the goods go", 20, 55}};
 
-void show_value(int row, int column, int field, int code, attr_t look = A_NORMAL) {
+static void show_value(int row, int column, int field, int code, attr_t look = A_NORMAL) {
     const std::string values[] = {std::to_string(code), "Firm " + std::to_string(code * 7919 % 10007),
                                   std::to_string(code * 31 % 97) + " High Street",
                                   code % 2 == 0 ? "Northampton" : "Leeds"};
@@ -24,24 +22,24 @@ void show_value(int row, int column, int field, int code, attr_t look = A_NORMAL
     attrset(A_NORMAL);
 }
 
-void show_help(const char* text) {
+static void show_help(const char* text) {
     mvaddstr(help_row, 0, text);
     clrtoeol();
 }
 
 // The cursor rests behind the chosen mode.
-void show_bar(bool correcting) {
+static void show_bar(bool correcting) {
     show_help("Find record by key");
     mvaddstr(bar_row, 1, "Find Correct");
     mvchgat(bar_row, correcting ? 6 : 1, correcting ? 7 : 4, A_REVERSE, 0, nullptr);
     move(bar_row, 5);
 }
 
-int form_row(int field) {
+static int form_row(int field) {
     return 2 + 2 * field;
 }
 
-void correct(int code) {
+static void correct(int code) {
     show_bar(true);
     for (int field = 0; field < field_count; ++field) {
         show_help(fields[field].help);
@@ -54,7 +52,7 @@ void correct(int code) {
     }
 }
 
-void form() {
+static void form() {
     for (int field = 0; field < field_count; ++field)
         mvprintw(form_row(field), 2, "%8s", fields[field].title);
     for (int code = 1;; ++code) {
@@ -65,7 +63,7 @@ void form() {
     }
 }
 
-void list() {
+static void list() {
     for (int last = list_lines;;) {
         for (int line = 0; line < list_lines; ++line)
             for (int field = 0; field < field_count; ++field)
@@ -77,8 +75,6 @@ void list() {
         last += key == KEY_DOWN ? 1 : list_lines;
     }
 }
-
-}  // namespace
 
 int main(int count, char** arguments) {
     initscr();

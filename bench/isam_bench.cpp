@@ -20,7 +20,9 @@
 using clock_type = std::chrono::steady_clock;
 
 static unsigned records = 200000;
-static const char* const phases[] = {"insert", "read", "next", "rewrite"};
+const char* const phases[] = {"insert", "read", "next", "rewrite"};
+
+namespace {
 
 struct peer {
     const char* name;
@@ -37,6 +39,8 @@ struct pace {
     double calls = 0;  // a second; 0: it has failed
     double processors = 0;
 };
+
+}  // namespace
 
 static unsigned calls_of(int phase, int processes) {
     return phase == 0 ? records / static_cast<unsigned>(processes) : phase == 3 ? records / 2 : records;
@@ -139,7 +143,7 @@ static double run_cobol(const std::string& directory, int phase, int processes) 
 }
 #endif
 
-static const peer peers[] = {
+const peer peers[] = {
     {"talven", open_isam},
 #ifdef PEER_sqlite
     {"sqlite", open_sqlite},

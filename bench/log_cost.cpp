@@ -17,8 +17,8 @@
 #include "dbaccess/remote/server_link.h"
 
 using clock_type = std::chrono::steady_clock;
-static constexpr int record_length = 100;
-static const is_key_desc key{0, 1, {{0, 8, CHARTYPE}}};
+constexpr int record_length = 100;
+const is_key_desc key{0, 1, {{0, 8, CHARTYPE}}};
 
 // Seconds for one insert.
 template <typename Insert>

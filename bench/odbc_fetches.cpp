@@ -12,23 +12,21 @@
 
 #include "tests/support/odbc_client.h"
 
-namespace {
-
 const std::string query = "select nr, code, amount, note from sale";
 constexpr int amount_column = 2, sent_ahead = 1000, most_megabytes = 32;
 
-void require(bool holds, const char* what) {
+static void require(bool holds, const char* what) {
     if (holds) return;
     std::fprintf(stderr, "odbc_fetches: %s\n", what);
     std::exit(2);
 }
 
-std::int64_t amount_at(const char* bytes) {
+static std::int64_t amount_at(const char* bytes) {
     return get_be32(reinterpret_cast<const std::uint8_t*>(bytes));
 }
 
 // Both return the total of the amounts of so many rows, asked for in groups.
-std::int64_t read_ours(odbc_client& client, int rows, int group) {
+static std::int64_t read_ours(odbc_client& client, int rows, int group) {
     const int statement = client.new_statement();
     require(client.request(odbc_execute, statement, query).status == 0, "the server refuses the query");
     const int offset = client.columns(statement).at(amount_column).offset;
@@ -44,7 +42,7 @@ std::int64_t read_ours(odbc_client& client, int rows, int group) {
     return total;
 }
 
-std::int64_t read_theirs(PGconn* connection, int rows, int group) {
+static std::int64_t read_theirs(PGconn* connection, int rows, int group) {
     PQclear(PQexec(connection, ("BEGIN; DECLARE sales BINARY NO SCROLL CURSOR FOR " + query).c_str()));
     const std::string fetch = "FETCH " + std::to_string(group) + " FROM sales";
     std::int64_t total = 0;
@@ -59,13 +57,13 @@ std::int64_t read_theirs(PGconn* connection, int rows, int group) {
 }
 
 template <class Read>
-double rows_a_second(int rows, std::int64_t& total, Read read) {
+static double rows_a_second(int rows, std::int64_t& total, Read read) {
     const auto start = std::chrono::steady_clock::now();
     total = read();
     return rows / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-bool compare(odbc_client& client, PGconn* connection, int rows, int group, double least_ratio) {
+static bool compare(odbc_client& client, PGconn* connection, int rows, int group, double least_ratio) {
     double ours = 0, theirs = 0;
     for (int run = 0; run < 3; ++run) {
         std::int64_t our_total = 0, their_total = 0;
@@ -80,7 +78,7 @@ bool compare(odbc_client& client, PGconn* connection, int rows, int group, doubl
     return ours >= least_ratio * theirs;
 }
 
-void share_one_processor(std::initializer_list<pid_t> processes) {
+static void share_one_processor(std::initializer_list<pid_t> processes) {
     cpu_set_t one;
     CPU_ZERO(&one);
     CPU_SET(sched_getcpu(), &one);
@@ -88,15 +86,13 @@ void share_one_processor(std::initializer_list<pid_t> processes) {
         require(sched_setaffinity(process, sizeof one, &one) == 0, "can't choose the processor");
 }
 
-int private_kilobytes(pid_t process) {
+static int private_kilobytes(pid_t process) {
     std::ifstream status("/proc/" + std::to_string(process) + "/status");
     int kilobytes = 0;
     for (std::string word; status >> word;)
         if (word == "RssAnon:") status >> kilobytes;
     return kilobytes;
 }
-
-}  // namespace
 
 int main(int count, char** arguments) {
     require(count == 7, "started by bench/odbc_speed");

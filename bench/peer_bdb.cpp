@@ -4,23 +4,21 @@
 
 #include "peers.h"
 
-namespace {
-
-int name_of(DB*, const DBT*, const DBT* data, DBT* key) {
+static int name_of(DB*, const DBT*, const DBT* data, DBT* key) {
     std::memset(key, 0, sizeof *key);
     key->data = static_cast<char*>(data->data) + 8;
     key->size = 12;
     return 0;
 }
 
-int group_of(DB*, const DBT*, const DBT* data, DBT* key) {
+static int group_of(DB*, const DBT*, const DBT* data, DBT* key) {
     std::memset(key, 0, sizeof *key);
     key->data = static_cast<char*>(data->data) + 20;
     key->size = 4;
     return 0;
 }
 
-DBT part(const void* data, std::size_t size, bool fill = false) {
+static DBT part(const void* data, std::size_t size, bool fill = false) {
     DBT dbt = {};
     dbt.data = const_cast<void*>(data);
     dbt.size = static_cast<u_int32_t>(size);
@@ -30,6 +28,8 @@ DBT part(const void* data, std::size_t size, bool fill = false) {
     }
     return dbt;
 }
+
+namespace {
 
 struct bdb_store : store {
     DB_ENV* environment;

@@ -16,9 +16,9 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 
-static constexpr int record_length = 100;
-static constexpr rlim_t memory_limit = 64 << 20;
-static const is_key_desc key{0, 1, {{0, 8, CHARTYPE}}};
+constexpr int record_length = 100;
+constexpr rlim_t memory_limit = 64 << 20;
+const is_key_desc key{0, 1, {{0, 8, CHARTYPE}}};
 
 template <typename Insert>
 static int insert_all(int inserts, Insert insert) {

@@ -11,8 +11,10 @@ struct step {
     const char* name;  // null: not compared
 };
 
+}  // namespace
+
 // A step is over when the program has been silent for a while.
-std::size_t bytes_of(terminal& line, const step& step) {
+static std::size_t bytes_of(terminal& line, const step& step) {
     const std::size_t before = line.bytes().size();
     line.type(step.keys);
     if (step.name) line.wait_until([&] { return line.bytes().size() > before; }, step.name);
@@ -20,7 +22,8 @@ std::size_t bytes_of(terminal& line, const step& step) {
     return line.bytes().size() - before;
 }
 
-bool compare(terminal own, terminal other, const std::string& ready, std::initializer_list<step> steps) {
+static bool compare(terminal own, terminal other, const std::string& ready,
+                    std::initializer_list<step> steps) {
     for (terminal* line : {&own, &other}) {
         line->wait_for(ready);
         line->wait_for_silence();
@@ -38,8 +41,6 @@ bool compare(terminal own, terminal other, const std::string& ready, std::initia
     }
     return good;
 }
-
-}  // namespace
 
 int main() {
     std::printf("%-26s %8s %8s\n", "bytes sent", "ncurses", "here");

@@ -16,13 +16,15 @@ struct cost {
     long private_kb = 0;
 };
 
-long processor_microseconds(pid_t process) {
+}  // namespace
+
+static long processor_microseconds(pid_t process) {
     long nanoseconds = 0;
     std::ifstream("/proc/" + std::to_string(process) + "/schedstat") >> nanoseconds;
     return nanoseconds / 1000;
 }
 
-long private_kb(pid_t process) {
+static long private_kb(pid_t process) {
     std::ifstream status("/proc/" + std::to_string(process) + "/status");
     long size = 0;
     for (std::string word; status >> word;)
@@ -30,13 +32,13 @@ long private_kb(pid_t process) {
     return size;
 }
 
-void reach(terminal& user, const std::string& typed, int customer) {
+static void reach(terminal& user, const std::string& typed, int customer) {
     user.type(typed);
     user.wait_for(" " + std::to_string(customer) + (user.find("Customer").row < 0 ? "  Firm" : ""));
 }
 
 // Both files are searched in their middle.
-cost visit(const screen_program& site, const std::string& program, int records) {
+static cost visit(const screen_program& site, const std::string& program, int records) {
     const int page = program == "list" ? 16 : 1, middle = records / 2;
     site.run("rm -f statistics");
     terminal user =
@@ -56,15 +58,13 @@ cost visit(const screen_program& site, const std::string& program, int records) 
     return used;
 }
 
-cost best_of(int runs, const screen_program& site, const std::string& program, int records) {
+static cost best_of(int runs, const screen_program& site, const std::string& program, int records) {
     cost best;
     for (int run = 0; run < runs; ++run)
         best = std::min(best, visit(site, program, records),
                         [](const cost& a, const cost& b) { return a.microseconds < b.microseconds; });
     return best;
 }
-
-}  // namespace
 
 int main(int count, char** arguments) {
     const bool timed = count < 2;

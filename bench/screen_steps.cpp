@@ -4,17 +4,15 @@
 #include "bench/screen_texts.h"
 #include "display/display.h"
 
-namespace {
+static di_window* form;
+static di_window* menu;
 
-di_window* form;
-di_window* menu;
-
-void show_value(int field, int record) {
+static void show_value(int field, int record) {
     screen_place at = value_place(field);
     disp_text_ex(form, di_fld_underline, at.row, at.col, value(field, record), value_width);
 }
 
-void show_form() {
+static void show_form() {
     disp_text(form, di_fld_bold, 0, 30, "Customer accounts");
     for (int field = 0; field < form_fields; field++) {
         disp_text(form, 0, label_place(field).row, label_place(field).col, labels[field]);
@@ -22,30 +20,28 @@ void show_form() {
     }
 }
 
-void edit(int field) {
+static void edit(int field) {
     std::vector<char> buffer(value_width + 1);
     value(field, 0).copy(buffer.data(), value_width);
     screen_place at = value_place(field);
     di_input_ex(form, di_fld_underline, at.row, at.col, buffer, value_width, 0);
 }
 
-void open_menu() {
+static void open_menu() {
     menu = define_window(form, 0, menu_entries, menu_width, menu_place.row, menu_place.col);
     activate_window(menu);
     for (int entry = 0; entry < menu_entries; entry++) disp_text(menu, 0, entry, 1, entries[entry]);
 }
 
-void show_list(int first) {
+static void show_list(int first) {
     for (int line = 0; line < list_lines; line++)
         disp_text(form, 0, list_place.row + line, list_place.col, list_line(first + line));
 }
 
-void scroll_list(int first) {
+static void scroll_list(int first) {
     disp_scroll(form, list_place.row, list_place.row + list_lines - 1, 1);
     disp_text(form, 0, list_place.row + list_lines - 1, list_place.col, list_line(first + list_lines - 1));
 }
-
-}  // namespace
 
 int main() {
     form = define_window(nullptr, 0, 23, 80, 0, 0);

@@ -3,16 +3,14 @@
 
 #include "bench/screen_texts.h"
 
-namespace {
-
-void show_value(int field, int record) {
+static void show_value(int field, int record) {
     screen_place at = value_place(field);
     attron(A_UNDERLINE);
     mvprintw(at.row, at.col, "%-*s", value_width, value(field, record).c_str());
     attroff(A_UNDERLINE);
 }
 
-void show_form() {
+static void show_form() {
     attron(A_BOLD);
     mvaddstr(0, 30, "Customer accounts");
     attroff(A_BOLD);
@@ -22,7 +20,7 @@ void show_form() {
     }
 }
 
-void edit(int field) {
+static void edit(int field) {
     screen_place at = value_place(field);
     move(at.row, at.col);
     attron(A_UNDERLINE);
@@ -30,7 +28,7 @@ void edit(int field) {
     attroff(A_UNDERLINE);
 }
 
-WINDOW* open_menu() {
+static WINDOW* open_menu() {
     WINDOW* menu = newwin(menu_entries + 2, menu_width + 2, menu_place.row - 1, menu_place.col - 1);
     box(menu, 0, 0);
     for (int entry = 0; entry < menu_entries; entry++) mvwaddstr(menu, entry + 1, 2, entries[entry]);
@@ -38,12 +36,10 @@ WINDOW* open_menu() {
     return menu;
 }
 
-void show_list(int first) {
+static void show_list(int first) {
     for (int line = 0; line < list_lines; line++)
         mvaddstr(list_place.row + line, list_place.col, list_line(first + line).c_str());
 }
-
-}  // namespace
 
 int main() {
     initscr();

@@ -19,13 +19,18 @@ compile_state compiling;
 
 // --- entry modes ---
 
+namespace {
+
 struct built_in_mode {
     const char* name;
     const char* prompt;
     const char* help;
     int flags;
 };
-static constexpr built_in_mode built_in_modes[] = {
+
+}  // namespace
+
+constexpr built_in_mode built_in_modes[] = {
     {"next-scr", "Next-scr", "Get next screen of records", mode_rec::process | mode_rec::next_scr},
     {"prev-scr", "Prev-scr", "Get previous screen of records", mode_rec::process | mode_rec::prev_scr},
     {"find", "Find", "Find record by key", mode_rec::process | mode_rec::find},

@@ -18,8 +18,10 @@ struct path {
     bool possible = true;
 };
 
+}  // namespace
+
 // The bytes of a capability as they are sent, padding included.
-std::string sent(const char* capability) {
+static std::string sent(const char* capability) {
     static std::string bytes;
     bytes.clear();
     tputs(capability, 1, [](int character) {
@@ -28,6 +30,8 @@ std::string sent(const char* capability) {
     });
     return bytes;
 }
+
+namespace {
 
 // The shortest of the ways that the terminal offers.
 struct shortest {
@@ -49,18 +53,20 @@ struct shortest {
     }
 };
 
-bool can_resend(cell character) {
+}  // namespace
+
+static bool can_resend(cell character) {
     if (output_encoding() != character_output::raw && (character & 0x80)) return false;
     return looks_same(character);
 }
 
-std::string characters(int row, int from, int to) {
+static std::string characters(int row, int from, int to) {
     std::string text;
     for (int col = from; col < to; col++) text += static_cast<char>(curscr->line[row][col] & A_CHARTEXT);
     return text;
 }
 
-void move_down(path& way, int row) {
+static void move_down(path& way, int row) {
     int distance = row - way.at.row;
     shortest down;
     down.offer(cur_term->str("cud"), {distance});
@@ -74,7 +80,7 @@ void move_down(path& way, int row) {
     way.at.row = row;
 }
 
-void move_up(path& way, int row) {
+static void move_up(path& way, int row) {
     shortest up;
     up.offer_repeated(cur_term->str("cuu1"), way.at.row - row);
     up.offer(cur_term->str("cuu"), {way.at.row - row});
@@ -84,7 +90,7 @@ void move_up(path& way, int row) {
     way.at.row = row;
 }
 
-void move_left(path& way, int col) {
+static void move_left(path& way, int col) {
     shortest left;
     left.offer_repeated("\b", way.at.col - col);
     left.offer(cur_term->str("cub"), {way.at.col - col});
@@ -93,7 +99,7 @@ void move_left(path& way, int col) {
     way.at.col = col;
 }
 
-void move_right(path& way, int col) {
+static void move_right(path& way, int col) {
     int distance = col - way.at.col;
     shortest right;
     right.offer_repeated(cur_term->str("cuf1"), distance);
@@ -109,7 +115,7 @@ void move_right(path& way, int col) {
     way.at.col = col;
 }
 
-path steps(path way, position to) {
+static path steps(path way, position to) {
     if (way.at.row < to.row) move_down(way, to.row);
     if (way.at.row > to.row) move_up(way, to.row);
     if (way.at.col > to.col) move_left(way, to.col);
@@ -118,7 +124,7 @@ path steps(path way, position to) {
 }
 
 // The cheapest way. Nothing is found only when the terminal can't move up.
-shortest way_to(position from, position to) {
+static shortest way_to(position from, position to) {
     const char* cr = cur_term->str("cr");
     std::vector<path> starts{{"", from}, {sent(cr ? cr : "\r"), {from.row, 0}}};
     if (const char* home = cur_term->str("home")) starts.push_back({sent(home), {0, 0}});
@@ -132,12 +138,12 @@ shortest way_to(position from, position to) {
     return best;
 }
 
-void send(std::string_view bytes) {
+static void send(std::string_view bytes) {
     for (unsigned char byte : bytes) _putchar(byte);
 }
 
 // The cursor stands behind the last column: the terminal has wrapped, or is made to.
-void leave_margin(position& from, position& to, int cols, int lines) {
+static void leave_margin(position& from, position& to, int cols, int lines) {
     int wrapped = (from.col + 1) / cols;
     from.row += wrapped;
     from.col %= cols;
@@ -151,7 +157,7 @@ void leave_margin(position& from, position& to, int cols, int lines) {
     }
 }
 
-void fgoto(position from, position to) {
+static void fgoto(position from, position to) {
     int cols = screen_cols(), lines = screen_lines();
     to.row += to.col / cols;
     to.col %= cols;
@@ -166,8 +172,6 @@ void fgoto(position from, position to) {
     if (!way.found) way = way_to(from, {from.row, to.col});
     send(way.bytes);
 }
-
-}  // namespace
 
 void mvcur(int from_row, int from_col, int to_row, int to_col) {
     if (x_windows || !cur_term || !curscr || to_row < 0 || to_col < 0) return;

@@ -27,8 +27,6 @@ bool user_has_paused = false;
 std::chrono::steady_clock::time_point last_key_at;
 bool (*is_answer)(std::string& typed) = nullptr;
 
-namespace {
-
 using clock_type = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
@@ -56,12 +54,12 @@ const struct { capability<string_names> name; int code; } key_capabilities[] = {
 };
 // clang-format on
 
-int wake_pipe[2] = {-1, -1};
-std::string held;  // bytes of a sequence that was no key, returned one by one
+static int wake_pipe[2] = {-1, -1};
+static std::string held;  // bytes of a sequence that was no key, returned one by one
 
 // One byte from standard input; -1 at its end, after an error, a wake-up (EINTR) or when the time is over
 // (ETIMEDOUT). Bytes are taken one at a time, so that what is typed ahead is left for a child program.
-int _getchar(milliseconds limit = for_ever) {
+static int _getchar(milliseconds limit = for_ever) {
     auto end = clock_type::now() + limit;
     for (;;) {
         if (limit == for_ever && !await_input(STDIN_FILENO)) return -1;
@@ -86,7 +84,7 @@ int _getchar(milliseconds limit = for_ever) {
 }
 
 // The next byte of a sequence, NUL as 128.
-int next_byte(milliseconds limit) {
+static int next_byte(milliseconds limit) {
     if (!held.empty()) {
         int byte = static_cast<unsigned char>(held.front());
         held.erase(0, 1);
@@ -96,7 +94,7 @@ int next_byte(milliseconds limit) {
     return byte == 0 ? 128 : byte;
 }
 
-int read_number(int& next) {
+static int read_number(int& next) {
     int value = 0;
     for (; next >= '0' && next <= '9'; next = _getchar(sequence_wait))
         value = std::min(value * 10 + next - '0', 9999);
@@ -104,7 +102,7 @@ int read_number(int& next) {
 }
 
 // Reads the rest of a mouse report, whose shape follows the first '%' of its capability. 0: not wanted.
-int mouse_map(int code) {
+static int mouse_map(int code) {
     const char* shape = code == KEY_MOUSE_DOWN    ? cur_term->str("moused1")
                         : code == KEY_MOUSE_UP    ? cur_term->str("mouseu1")
                         : code == KEY_MOUSE_CLICK ? cur_term->str("mousec1")
@@ -130,7 +128,7 @@ int mouse_map(int code) {
 
 // Whether these bytes are the start of a key that the description doesn't know, such as End or Ctrl-Right;
 // the rest of it is taken then. They come at once, nobody types like that.
-bool take_unknown_key(std::string& bytes) {
+static bool take_unknown_key(std::string& bytes) {
     auto at = [&bytes](std::size_t i) {
         while (bytes.size() <= i) {
             int byte = next_byte(burst_wait);
@@ -148,7 +146,7 @@ bool take_unknown_key(std::string& bytes) {
 }
 
 // Holds what is typed in one go. False: it is no answer, or nothing came.
-bool take_answer() {
+static bool take_answer() {
     constexpr std::size_t longest = 1000;  // a key may be stuck
     int byte = _getchar();
     if (byte < 0) return false;
@@ -161,7 +159,7 @@ bool take_answer() {
 
 // One key: a byte, or the code of a sequence; 0 for a key that the description lacks. Of any other sequence
 // that doesn't match, the first byte is the key.
-int key_map() {
+static int key_map() {
     if (is_answer && held.empty() && !take_answer()) return NO_KEY;
     int first = next_byte(for_ever);
     if (first < 0) return NO_KEY;
@@ -189,7 +187,7 @@ int key_map() {
 }
 
 // The byte that stands for a typed UTF-8 character; 0 when Latin-1 has none.
-int latin1_character(int lead) {
+static int latin1_character(int lead) {
     int following = utf8_length(lead) - 1;
     int code = lead & 0x1F;
     for (int i = 0; i < following; i++) {
@@ -201,7 +199,7 @@ int latin1_character(int lead) {
     return following == 1 && code >= 0xA0 && code <= 0xFF ? code : 0;
 }
 
-int read_key(const WINDOW* window) {
+static int read_key(const WINDOW* window) {
     for (;;) {
         int key = window->use_keypad ? key_map() : _getchar();
         if (key < 0) key = NO_KEY;
@@ -212,8 +210,6 @@ int read_key(const WINDOW* window) {
         if (key) return key;
     }
 }
-
-}  // namespace
 
 bool await_input(int file) {
     static clock_type::duration idle{};  // since the last key; the time that the program works doesn't count

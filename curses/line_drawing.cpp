@@ -21,11 +21,13 @@ const line_character line_characters[] = {
 #undef LINE_DRAWING_CHARACTER
 };
 
-bool has_glyph(cell character) {
+}  // namespace
+
+static bool has_glyph(cell character) {
     return character & A_ALTCHARSET;
 }
 
-void take_single_lines_for_double() {
+static void take_single_lines_for_double() {
     ACS_DLRCORNER = ACS_LRCORNER;
     ACS_DURCORNER = ACS_URCORNER;
     ACS_DULCORNER = ACS_ULCORNER;
@@ -38,7 +40,7 @@ void take_single_lines_for_double() {
     ACS_DTTEE = ACS_TTEE;
 }
 
-void take_pure_lines_for_mixed() {
+static void take_pure_lines_for_mixed() {
     ACS_SDPLUS = ACS_DSPLUS = ACS_DPLUS;
     ACS_DSLTEE = ACS_DLTEE;
     ACS_DSRTEE = ACS_DRTEE;
@@ -53,8 +55,6 @@ void take_pure_lines_for_mixed() {
     ACS_SDULCORNER = ACS_DSULCORNER = ACS_DULCORNER;
     ACS_SDLLCORNER = ACS_DSLLCORNER = ACS_DLLCORNER;
 }
-
-}  // namespace
 
 void set_line_drawing() {
     for (auto& entry : line_characters) entry.character = entry.plain;

@@ -15,14 +15,16 @@ struct line_move {
     int cost = INT_MAX;  // cells that differ afterwards
 };
 
-int differing_cells(const cell* line, const cell* other) {
+}  // namespace
+
+static int differing_cells(const cell* line, const cell* other) {
     int count = 0;
     for (int col = 0; col < screen_cols(); col++) count += line[col] != (other ? other[col] : BLANK);
     return count;
 }
 
 // Stops counting at the limit.
-int cost_of(const line_move& move, const WINDOW* wanted, int limit) {
+static int cost_of(const line_move& move, const WINDOW* wanted, int limit) {
     int cost = 0;
     for (int row = move.top; row <= move.bottom && cost < limit; row++) {
         int from = row + move.distance;
@@ -33,7 +35,7 @@ int cost_of(const line_move& move, const WINDOW* wanted, int limit) {
 }
 
 // Looks for the move that leaves the least to be sent; its distance is 0 when none pays.
-line_move find_move(const WINDOW* wanted) {
+static line_move find_move(const WINDOW* wanted) {
     int lines = screen_lines();
     line_move range{.top = 0, .bottom = lines - 1};
     auto unchanged = [wanted](int row) { return !differing_cells(wanted->line[row], curscr->line[row]); };
@@ -50,7 +52,7 @@ line_move find_move(const WINDOW* wanted) {
     return best;
 }
 
-void send_move(const line_move& move) {
+static void send_move(const line_move& move) {
     _attroff();
     int count = std::abs(move.distance);
     bool blank_below = true;
@@ -73,7 +75,7 @@ void send_move(const line_move& move) {
     _terminal_row = _terminal_col = 0;
 }
 
-void move_shown_lines(const line_move& move) {
+static void move_shown_lines(const line_move& move) {
     auto top = curscr->line.begin() + move.top, end = curscr->line.begin() + move.bottom + 1;
     int count = std::abs(move.distance);
     std::rotate(top, move.distance > 0 ? top + count : end - count, end);
@@ -85,7 +87,7 @@ using owned_window = std::unique_ptr<WINDOW, void (*)(WINDOW*)>;
 
 // The whole lines as they are to be, for the terminal moves whole lines. Of the window only what has changed
 // counts: others may lie over the rest.
-owned_window wanted_screen(const WINDOW* window, int lines) {
+static owned_window wanted_screen(const WINDOW* window, int lines) {
     owned_window wanted(newwin(curscr->lines, curscr->cols, 0, 0), delwin);
     if (!wanted) return wanted;
     overwrite(curscr, wanted.get());
@@ -98,11 +100,9 @@ owned_window wanted_screen(const WINDOW* window, int lines) {
     return wanted;
 }
 
-bool can_move_lines() {
+static bool can_move_lines() {
     return cur_term->str("csr") && cur_term->str("ri") && cur_term->str("cup") && cur_term->str("home");
 }
-
-}  // namespace
 
 void scroll_moved_lines(const WINDOW* window, int lines) {
     auto changed = std::count_if(window->first_changed, window->first_changed + lines,

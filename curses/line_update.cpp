@@ -20,14 +20,16 @@ struct line_update {
     bool differs(int col) const { return from[col] != (redraw ? BLANK : shown[col]); }
 };
 
-int last_not_blank(const cell* line, int last) {
+}  // namespace
+
+static int last_not_blank(const cell* line, int last) {
     while (last > 0 && line[last] == BLANK) last--;
     return last;
 }
 
 // Clears to the end of the line when that spares more characters than it costs. What other windows show
 // behind the changed range stays.
-bool clear_to_end(line_update& line, int col) {
+static bool clear_to_end(line_update& line, int col) {
     const char* el = cur_term->str("el");
     int old_text = last_not_blank(curscr->line[line.row], screen_cols() - 1) - line.start;
     int spared = old_text - std::max(line.last_text, col - 1);
@@ -39,7 +41,7 @@ bool clear_to_end(line_update& line, int col) {
     return line.finished = true;
 }
 
-void write_cell(line_update& line, int col) {
+static void write_cell(line_update& line, int col) {
     cell character = line.from[col];
     if (!looks_same(character)) _attron(character & A_ATTRIBUTES);
     if (!line.redraw) line.shown[col] = character;
@@ -50,14 +52,14 @@ void write_cell(line_update& line, int col) {
     _terminal_col++;
 }
 
-bool is_corner(const line_update& line, int col) {
+static bool is_corner(const line_update& line, int col) {
     const WINDOW* window = line.window;
     if (line.row == screen_lines() - 1 && line.start + col == screen_cols() - 1) return true;
     return (window->flags & W_BOTTOM) && line.from == window->line.back() && col == window->cols - 1;
 }
 
 // The last cell of a window that scrolls when it is written.
-void write_scrolling_corner(line_update& line, int col) {
+static void write_scrolling_corner(line_update& line, int col) {
     if ((line.window->flags & W_RIGHT_EDGE) && !cur_term->flag("msgr")) _attroff();
     write_cell(line, col);
     if ((line.window->flags & W_FULL_SCREEN) && line.window != curscr) scroll(curscr);
@@ -68,7 +70,7 @@ void write_scrolling_corner(line_update& line, int col) {
 
 // Writes differing cells from here on, up to the next equal one. 0: the last is the screen's corner, which
 // would scroll the screen.
-int write_run(line_update& line, int& col) {
+static int write_run(line_update& line, int& col) {
     move_terminal_cursor(line.row, line.start + col);
     for (; col <= line.last && line.differs(col); col++) {
         bool may_clear = line.last_text >= 0 && col >= line.last_text && line.from[col] == BLANK;
@@ -83,8 +85,6 @@ int write_run(line_update& line, int& col) {
     leave_last_column();
     return 1;
 }
-
-}  // namespace
 
 void leave_last_column() {
     if (_terminal_col < screen_cols() || !cur_term->flag("am")) return;

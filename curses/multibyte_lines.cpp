@@ -10,21 +10,19 @@
 #include "curses/internal.h"
 #include "lib/letters.h"
 
-namespace {
-
-bool is_same(const terminal_column& a, const terminal_column& b) {
+static bool is_same(const terminal_column& a, const terminal_column& b) {
     return a.bytes == b.bytes && a.attributes == b.attributes;
 }
 
-bool is_glyph(cell character) {
+static bool is_glyph(cell character) {
     return character & A_ALTCHARSET;
 }
-bool is_multibyte(cell character) {
+static bool is_multibyte(cell character) {
     return (character & 0x80) && !is_glyph(character);
 }
 
 // Bytes of the character that starts at a cell; 1 for a byte that starts none.
-int character_length(const cell* line, int left) {
+static int character_length(const cell* line, int left) {
     int length = utf8_length(line[0]);
     if (length > left) return 1;
     for (int i = 1; i < length; i++)
@@ -33,7 +31,7 @@ int character_length(const cell* line, int left) {
 }
 
 // East Asian characters and emoji take two columns.
-bool is_wide(const cell* line, int length) {
+static bool is_wide(const cell* line, int length) {
     if (length < 3) return false;
     int code = length == 3 ? line[0] & 0x0F : line[0] & 0x07;
     for (int i = 1; i < length; i++) code = code << 6 | (line[i] & 0x3F);
@@ -43,12 +41,12 @@ bool is_wide(const cell* line, int length) {
            in(0x1F300, 0x1FAFF) || in(0x20000, 0x3FFFD);
 }
 
-bool text_ends(const cell* line, int at) {
+static bool text_ends(const cell* line, int at) {
     if (is_glyph(line[at]) || (line[at] & A_ATTRIBUTES) != (line[at - 1] & A_ATTRIBUTES)) return true;
     return (line[at] & A_CHARTEXT) == ' ' && at + 1 < curscr->cols && (line[at + 1] & A_CHARTEXT) == ' ';
 }
 
-std::vector<terminal_column> lay_out(const cell* line) {
+static std::vector<terminal_column> lay_out(const cell* line) {
     std::vector<terminal_column> columns;
     int cols = screen_cols();
     for (int at = 0; at < cols;) {
@@ -69,8 +67,6 @@ std::vector<terminal_column> lay_out(const cell* line) {
     columns.resize(static_cast<std::size_t>(cols), {" ", 0, cols});
     return columns;
 }
-
-}  // namespace
 
 std::vector<terminal_column> columns_shown(const cell* line) {
     if (output_encoding() == character_output::data_is_utf8) return lay_out(line);

@@ -14,15 +14,13 @@ std::uint8_t _no_output = 0;
 std::int64_t di_chars_output = 0;
 character_output _locale_output = character_output::raw;
 
-namespace {
-
 constexpr int longest_run = 96;
 
-cell pending = 0;
-int pending_count = 0;
+static cell pending = 0;
+static int pending_count = 0;
 
 // As single bytes, terminals might obey these. Double bytes may begin with them.
-cell without_control(cell character) {
+static cell without_control(cell character) {
     const int code = character & A_CHARTEXT;
     const bool glyph = (character & A_ALTCHARSET) && !(character & A_DATA_AREA);
     const bool is_control = !glyph && code >= 0x80 && code < 0xA0 && _multi_byte_data != 'D' &&
@@ -30,7 +28,7 @@ cell without_control(cell character) {
     return is_control ? static_cast<cell>((character & ~A_CHARTEXT) | '?') : character;
 }
 
-void write_run(cell character, int count) {
+static void write_run(cell character, int count) {
     character = without_control(character);
     int code = character & A_CHARTEXT;
     // Terminals repeat only a character of one byte.
@@ -46,9 +44,11 @@ void write_run(cell character, int count) {
     }
 }
 
-bool is_on(int attribute) {
+static bool is_on(int attribute) {
     return curscr->attrs & attribute;
 }
+
+namespace {
 
 struct attribute_string {
     cell attribute;
@@ -61,8 +61,10 @@ constexpr attribute_string attribute_strings[] = {
     {A_BLINK, "blink"},      {A_BOLD, "bold"},      {A_DIM, "dim"},
 };
 
+}  // namespace
+
 // Sends the first string that turns one of the attributes on.
-bool put_single_attribute(int attrs) {
+static bool put_single_attribute(int attrs) {
     for (auto& entry : attribute_strings) {
         if (!(attrs & entry.attribute) || !cur_term->str(entry.on)) continue;
         put_string(cur_term->str(entry.on));
@@ -72,12 +74,12 @@ bool put_single_attribute(int attrs) {
 }
 
 // One attribute more than now has a shorter string than `sgr`.
-bool put_one_more(int attrs) {
+static bool put_one_more(int attrs) {
     int changed = attrs ^ curscr->attrs;
     return (attrs & changed) == changed && (changed & (changed - 1)) == 0 && put_single_attribute(changed);
 }
 
-void put_sgr(const char* sgr, int attrs) {
+static void put_sgr(const char* sgr, int attrs) {
     auto on = [attrs](int attribute) { return (attrs & attribute) != 0; };
     put_string(tparm(sgr, {0, on(A_UNDERLINE), on(A_REVERSE), on(A_BLINK), on(A_LEFT_BORDER), on(A_BOLD),
                            on(A_DIM), on(A_DATA_AREA), on(A_ALTCHARSET)})
@@ -85,13 +87,11 @@ void put_sgr(const char* sgr, int attrs) {
 }
 
 // Back to letters; other attributes stay where the terminal can do that.
-void leave_line_drawing() {
+static void leave_line_drawing() {
     if (!cur_term->str("sgr") || !cur_term->str("rmacs")) return _attroff();
     put_string(cur_term->str("rmacs"));
     curscr->attrs &= ~A_ALTCHARSET;
 }
-
-}  // namespace
 
 character_output output_encoding() {
     return _multi_byte_data == 'M' ? character_output::data_is_utf8 : _locale_output;

@@ -8,7 +8,7 @@
 
 std::uint8_t _slave_on = 0;
 
-static constexpr std::string_view client_printer_on = "\033d~[(ON])", client_printer_off = "\033d~[(OFF])";
+constexpr std::string_view client_printer_on = "\033d~[(ON])", client_printer_off = "\033d~[(OFF])";
 
 // Not through `_putchar`, which is for the screen and ends the pass-through.
 static int put_byte(int byte) {

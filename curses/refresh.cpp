@@ -14,14 +14,12 @@ int _curscr_offset = 0;
 bool _screen_lost = false;
 int _terminal_row = 0, _terminal_col = 0;
 
-namespace {
-
-bool covers_screen(const WINDOW* window) {
+static bool covers_screen(const WINDOW* window) {
     return window->beg_col + window->cols >= screen_cols() && window->lines >= LINES &&
            window->beg_row == 0 && window->beg_col == 0;
 }
 
-void clear_terminal(WINDOW* window) {
+static void clear_terminal(WINDOW* window) {
     bool redraw = window == curscr;
     if (!redraw && !window->clear_ok && !curscr->clear_ok) return;
     if (curscr->clear_ok || covers_screen(window)) {
@@ -39,7 +37,7 @@ void clear_terminal(WINDOW* window) {
 }
 
 // The window's own columns are up to date; what a shared line has changed beside them stays marked.
-void reset_changes(WINDOW* window, int row) {
+static void reset_changes(WINDOW* window, int row) {
     int first = window->col_offset, end = window->col_offset + window->cols;
     std::int16_t& from = window->first_changed[row];
     std::int16_t& to = window->last_changed[row];
@@ -48,7 +46,7 @@ void reset_changes(WINDOW* window, int row) {
     if (from > to) from = -1;
 }
 
-void place_cursor(WINDOW* window) {
+static void place_cursor(WINDOW* window) {
     if (window == curscr) return;
     int row = window->beg_row + window->cur_row;
     int col = window->beg_col + window->cur_col - _curscr_offset;
@@ -65,7 +63,7 @@ void place_cursor(WINDOW* window) {
     curscr->cur_col = static_cast<std::int16_t>(col);
 }
 
-int refresh_lines(WINDOW* window, int lines) {
+static int refresh_lines(WINDOW* window, int lines) {
     if (_batched || _no_output || !window || !curscr) return 1;
     slave_off();
     if (_endwin) {
@@ -95,8 +93,6 @@ int refresh_lines(WINDOW* window, int lines) {
     x_refresh();
     return result;
 }
-
-}  // namespace
 
 int wrefresh(WINDOW* window) {
     return refresh_lines(window, window ? window->lines : 0);

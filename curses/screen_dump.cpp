@@ -16,18 +16,16 @@
 
 WINDOW* restwin = nullptr;
 
-namespace {
-
 constexpr std::string_view mark = "curses dump";
 constexpr std::size_t lines_at = mark.size(), cols_at = lines_at + 2, cells_at = cols_at + 2;
 
-bool have_dump = false;  // this process has written or restored one
+static bool have_dump = false;  // this process has written or restored one
 
-bool write_bytes(const file_descriptor& file, const_bytes bytes) {
+static bool write_bytes(const file_descriptor& file, const_bytes bytes) {
     return write_all(file.get(), {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
-std::vector<std::uint8_t> screen_image() {
+static std::vector<std::uint8_t> screen_image() {
     std::vector<std::uint8_t> image(cells_at + 2 * curscr->cells.size());
     std::copy(mark.begin(), mark.end(), image.begin());
     put_be16(&image[lines_at], curscr->lines);
@@ -39,7 +37,7 @@ std::vector<std::uint8_t> screen_image() {
 }
 
 // Reads a dump into a window of its own size, or of the screen's when the dump is larger.
-WINDOW* read_dump(const char* path) {
+static WINDOW* read_dump(const char* path) {
     const std::string dump = file_contents(path).value_or("");
     if (dump.size() < cells_at || !dump.starts_with(mark)) return nullptr;
     const auto* const bytes = reinterpret_cast<const std::uint8_t*>(dump.data());
@@ -56,8 +54,6 @@ WINDOW* read_dump(const char* path) {
             window->line[row][col] = get_be16(bytes + cells_at + row * line_bytes + 2 * col);
     return window;
 }
-
-}  // namespace
 
 int dump_screen(const char* path) {
     if (!curscr) return 0;

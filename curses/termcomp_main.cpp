@@ -14,23 +14,21 @@
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
 
-namespace {
-
 // Written beside the old file and renamed over it: a program that starts meanwhile finds one of the two.
-void write_entry(const std::filesystem::path& directory, const std::string& name,
-                 const std::vector<std::uint8_t>& bytes) {
+static void write_entry(const std::filesystem::path& directory, const std::string& name,
+                        const std::vector<std::uint8_t>& bytes) {
     std::filesystem::path folder = directory / name.substr(0, 1);
     std::filesystem::create_directories(folder);
     if (!replace_file(folder / name, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}))
         throw std::runtime_error("can't write " + (folder / name).string());
 }
 
-bool is_file_name(const std::string& name) {
+static bool is_file_name(const std::string& name) {
     bool capitals = std::any_of(name.begin(), name.end(), [](char c) { return c >= 'A' && c <= 'Z'; });
     return !name.empty() && name[0] != '.' && name.find('/') == std::string::npos && !capitals;
 }
 
-int compile(const char* source, const std::filesystem::path& directory) {
+static int compile(const char* source, const std::filesystem::path& directory) {
     const std::optional<std::string> text = file_contents(source);
     if (!text) throw std::runtime_error("can't read " + std::string(source));
     std::vector<std::string> complaints;
@@ -46,8 +44,6 @@ int compile(const char* source, const std::filesystem::path& directory) {
     for (auto& complaint : complaints) std::fprintf(stderr, "%s: %s\n", source, complaint.c_str());
     return complaints.empty() ? 0 : 1;
 }
-
-}  // namespace
 
 int main(int count, char** arguments) try {
     fill_standard_files();

@@ -11,9 +11,7 @@
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
 
-namespace {
-
-int dump(const std::string& name) {
+static int dump(const std::string& name) {
     std::string path = name;
     if (name.find('/') == std::string::npos) path = talvendir + "terminfo/" + name.substr(0, 1) + "/" + name;
     const std::optional<std::string> bytes = file_contents(path);
@@ -29,8 +27,6 @@ int dump(const std::string& name) {
     std::fputs(terminfo_source(*description).c_str(), stdout);
     return 0;
 }
-
-}  // namespace
 
 int main(int count, char** arguments) {
     fill_standard_files();

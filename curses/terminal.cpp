@@ -27,26 +27,24 @@ bool _can_do_wide = false;
 std::uint8_t _draw_buttons = 0, _draw_data_borders = 0, _ack_window = 0, _conf_window = 0;
 double _zorclient_version = 0;
 
-namespace {
-
 // The parameters of `sgr`, in order; the first has no meaning here.
 constexpr cell sgr_attributes[] = {0,      A_UNDERLINE, A_REVERSE,   A_BLINK,     A_LEFT_BORDER,
                                    A_BOLD, A_DIM,       A_DATA_AREA, A_ALTCHARSET};
 
-terminfo_entry loaded;
+static terminfo_entry loaded;
 
-[[noreturn]] void fail(const std::string& message) {
+[[noreturn]] static void fail(const std::string& message) {
     resetty();
     std::fputs(message.c_str(), stderr);
     std::exit(1);
 }
 
-std::string terminfo_directory() {
+static std::string terminfo_directory() {
     if (talvendir.empty()) get_talven();
     return talvendir + "terminfo";
 }
 
-terminfo_entry load(const std::string& type) {
+static terminfo_entry load(const std::string& type) {
     const std::string name = lower_case(type);
     std::string directory = terminfo_directory();
     std::ifstream file;
@@ -62,7 +60,7 @@ terminfo_entry load(const std::string& type) {
 }
 
 // The environment's word on the size goes before the description's, that before the terminal's own.
-int screen_size(const char* variable, int described, int window_size, int usual) {
+static int screen_size(const char* variable, int described, int window_size, int usual) {
     const char* value = std::getenv(variable);
     int given = value ? static_cast<int>(std::strtol(value, nullptr, 10)) : 0;
     int size = given ? given : described > 0 ? described : window_size > 0 ? window_size : usual;
@@ -70,7 +68,7 @@ int screen_size(const char* variable, int described, int window_size, int usual)
 }
 
 // Capabilities that another one makes unnecessary count as present and send nothing.
-void normalise() {
+static void normalise() {
     terminfo_entry& term = *cur_term;
     auto has = [&term](capability<string_names> name) { return term.str(name) != nullptr; };
     bool scrolls = has("csr") && has("sc") && has("rc");
@@ -82,7 +80,7 @@ void normalise() {
     PC = has("pad") ? term.str("pad")[0] : '\0';
 }
 
-std::uint16_t attributes_of_sgr(const char* sgr) {
+static std::uint16_t attributes_of_sgr(const char* sgr) {
     std::string plain = tparm(sgr);
     std::uint16_t available = 0;
     for (int i = 1; i < 9; i++) {
@@ -93,7 +91,7 @@ std::uint16_t attributes_of_sgr(const char* sgr) {
     return available;
 }
 
-std::uint16_t attributes_of_single_strings() {
+static std::uint16_t attributes_of_single_strings() {
     terminfo_entry& term = *cur_term;
     auto first_of = [&term](std::initializer_list<capability<string_names>> names) {
         for (auto name : names)
@@ -112,7 +110,7 @@ std::uint16_t attributes_of_single_strings() {
     return available;
 }
 
-std::uint16_t available_attributes() {
+static std::uint16_t available_attributes() {
     terminfo_entry& term = *cur_term;
     if (term.flag("xhp")) {
         term.text("smso").reset();
@@ -125,7 +123,7 @@ std::uint16_t available_attributes() {
 }
 
 // What the system's own terminal emulator draws by itself.
-void emulator_features() {
+static void emulator_features() {
     terminfo_entry& term = *cur_term;
     auto& version = term.text("zorterm");
     if (!(_avail_attrs & A_LEFT_BORDER) || !(_avail_attrs & A_ALTCHARSET) || (version && version->size() < 3))
@@ -138,11 +136,9 @@ void emulator_features() {
     _conf_window = draws && term.flag("confw");
 }
 
-character_output terminal_encoding() {
+static character_output terminal_encoding() {
     return terminal_is_utf8() ? character_output::utf8 : character_output::raw;
 }
-
-}  // namespace
 
 void setupterm(const char* name, int descriptor, int* result) {
     if (x_windows) return;

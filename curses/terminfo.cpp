@@ -3,23 +3,19 @@
 
 #include <cstring>
 
-namespace {
-
-int get_short(std::span<const std::uint8_t> file, std::size_t at) {
+static int get_short(std::span<const std::uint8_t> file, std::size_t at) {
     return static_cast<std::int16_t>(file[at] | file[at + 1] << 8);
 }
 
-void put_short(std::vector<std::uint8_t>& file, std::size_t value) {
+static void put_short(std::vector<std::uint8_t>& file, std::size_t value) {
     file.push_back(static_cast<std::uint8_t>(value));
     file.push_back(static_cast<std::uint8_t>(value >> 8));
 }
 
-std::string text_at(std::span<const std::uint8_t> table, std::size_t offset) {
+static std::string text_at(std::span<const std::uint8_t> table, std::size_t offset) {
     const char* start = reinterpret_cast<const char*>(table.data()) + offset;
     return {start, strnlen(start, table.size() - offset)};
 }
-
-}  // namespace
 
 std::optional<terminfo_file> read_terminfo(std::span<const std::uint8_t> file) {
     if (file.size() < terminfo_header_size || get_short(file, 0) != terminfo_magic) return std::nullopt;

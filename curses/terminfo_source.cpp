@@ -5,15 +5,13 @@
 #include <charconv>
 #include <cstdio>
 
-namespace {
-
 template <class Names>
-int index_of(const Names& names, std::string_view name) {
+static int index_of(const Names& names, std::string_view name) {
     auto at = std::find(names.begin(), names.end(), name);
     return at == names.end() ? -1 : static_cast<int>(at - names.begin());
 }
 
-std::string_view trim(std::string_view text) {
+static std::string_view trim(std::string_view text) {
     while (!text.empty() && static_cast<unsigned char>(text.front()) <= ' ') text.remove_prefix(1);
     return text;
 }
@@ -21,7 +19,7 @@ std::string_view trim(std::string_view text) {
 // A character after '\', or 0 when it stands for itself.
 constexpr std::string_view escape_letters = "EenlrtbfsN", escape_values = "\033\033\n\n\r\t\b\f \x80";
 
-std::string decode(std::string_view text) {
+static std::string decode(std::string_view text) {
     std::string result;
     for (std::size_t i = 0; i < text.size(); i++) {
         char next = i + 1 < text.size() ? text[i + 1] : '\0';
@@ -45,7 +43,7 @@ std::string decode(std::string_view text) {
     return result;
 }
 
-std::string encode(std::string_view text) {
+static std::string encode(std::string_view text) {
     std::string result;
     for (unsigned char byte : text) {
         if (byte == 0x1B) {
@@ -65,6 +63,8 @@ std::string encode(std::string_view text) {
     }
     return result;
 }
+
+namespace {
 
 class parser {
   public:

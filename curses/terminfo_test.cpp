@@ -2,9 +2,7 @@
 
 #include "curses/terminfo_source.h"
 
-namespace {
-
-std::vector<std::uint8_t> compiled(std::string_view source) {
+static std::vector<std::uint8_t> compiled(std::string_view source) {
     std::vector<std::string> complaints;
     auto entries = parse_terminfo(source, complaints);
     EXPECT_TRUE(complaints.empty()) << complaints.front();
@@ -79,5 +77,3 @@ TEST(terminfo, ignores_capabilities_beyond_its_own) {
     EXPECT_EQ(description->entry.number("wlines"), 10);
     EXPECT_STREQ(description->entry.str("cbt"), "hi");
 }
-
-}  // namespace

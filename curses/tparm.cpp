@@ -132,8 +132,10 @@ struct expansion {
     }
 };
 
+}  // namespace
+
 // Reads a padding marker behind "$<": tenths of milliseconds for all lines, or -1 when it isn't one.
-int read_padding(const char*& at, int affected_lines) {
+static int read_padding(const char*& at, int affected_lines) {
     const char* next = at;
     int delay = 0;
     auto digit = [&next] { return *next >= '0' && *next <= '9'; };
@@ -153,8 +155,6 @@ int read_padding(const char*& at, int affected_lines) {
     at = next + 1;
     return delay;
 }
-
-}  // namespace
 
 std::string tparm(std::string_view format, std::initializer_list<int> parameters) {
     expansion run{.format = format};

@@ -2,8 +2,6 @@
 
 #include "curses/terminfo.h"
 
-namespace {
-
 TEST(tparm, expands_parameters) {
     const struct {
         const char* format;
@@ -34,8 +32,8 @@ TEST(tparm, cuts_what_the_buffer_cannot_hold) {
     EXPECT_STREQ(tparmb(buffer, "%p1%d and more", {123}), "123 a");
 }
 
-std::string sent;
-int collect(int character) {
+static std::string sent;
+static int collect(int character) {
     sent += static_cast<char>(character);
     return character;
 }
@@ -61,5 +59,3 @@ TEST(tputs, carries_out_padding) {
     }
     ospeed = PC = 0;
 }
-
-}  // namespace

@@ -18,12 +18,10 @@ bool _echoit = true;
 bool GT = false;
 int _typed_before = 0;
 
-namespace {
+static termios _tty{};  // the working copy
+static termios start_modes{}, program_modes{};
 
-termios _tty{};  // the working copy
-termios start_modes{}, program_modes{};
-
-int apply() {
+static int apply() {
     if (_batched || x_windows) return 1;
     termios before;
     const bool was_mapped = tcgetattr(_tty_ch, &before) == 0 && (before.c_iflag & ICRNL);
@@ -36,21 +34,19 @@ int apply() {
     return 1;
 }
 
-void read_modes() {
+static void read_modes() {
     termios now;
     if (tcgetattr(_tty_ch, &now) == 0) _tty = now;
 }
 
-void save(termios& copy) {
+static void save(termios& copy) {
     read_modes();
     copy = _tty;
 }
 
-void change(tcflag_t& flags, tcflag_t on, tcflag_t off) {
+static void change(tcflag_t& flags, tcflag_t on, tcflag_t off) {
     flags = (flags & ~off) | on;
 }
-
-}  // namespace
 
 void gettmode() {
     if (_batched || tcgetattr(_tty_ch, &_tty) != 0) return;

@@ -13,15 +13,13 @@ int LINES = 24, COLS = 80, WLINES = 24, WCOLS = 80;
 WINDOW* curscr = nullptr;
 WINDOW* stdscr = nullptr;
 
-namespace {
-
 // Where the text stream of a batch run stands.
-struct {
+static struct {
     int row = 0, col = 0;
     bool after_newline = true;
 } batch;
 
-void batch_newline() {
+static void batch_newline() {
     if (!batch.after_newline) std::putchar('\n');
     std::fflush(stdout);
     batch.after_newline = true;
@@ -29,7 +27,7 @@ void batch_newline() {
 }
 
 // Brings the stream to the window's cursor.
-void batch_move(const WINDOW* window) {
+static void batch_move(const WINDOW* window) {
     if (window->cur_col < batch.col || window->cur_row != batch.row) batch_newline();
     batch.row = window->cur_row;
     for (; batch.col < window->cur_col; batch.col++) {
@@ -38,14 +36,14 @@ void batch_move(const WINDOW* window) {
     }
 }
 
-void batch_put(cell character) {
+static void batch_put(cell character) {
     std::putchar(character & A_CHARTEXT);
     _putchar_output = true;
     batch.col++;
     batch.after_newline = false;
 }
 
-void allocate_lines(WINDOW* window) {
+static void allocate_lines(WINDOW* window) {
     std::size_t lines = window->lines, cols = window->cols;
     window->cells.assign(lines * cols, BLANK);
     window->change_store.assign(2 * lines, -1);
@@ -55,7 +53,7 @@ void allocate_lines(WINDOW* window) {
     for (std::size_t i = 0; i < lines; i++) window->line[i] = window->cells.data() + i * cols;
 }
 
-std::unique_ptr<WINDOW> makenew(int lines, int cols, int beg_row, int beg_col) {
+static std::unique_ptr<WINDOW> makenew(int lines, int cols, int beg_row, int beg_col) {
     constexpr int largest = INT16_MAX;
     if (lines <= 0 || cols <= 0 || lines > largest || cols > largest) return nullptr;
     if (std::abs(beg_row) > largest || std::abs(beg_col) > largest) return nullptr;
@@ -70,7 +68,7 @@ std::unique_ptr<WINDOW> makenew(int lines, int cols, int beg_row, int beg_col) {
 }
 
 // Points a subwindow's lines and change ranges into its parent's, from the given line of the subwindow on.
-void set_subwin(const WINDOW* parent, WINDOW* sub, int from) {
+static void set_subwin(const WINDOW* parent, WINDOW* sub, int from) {
     int row = sub->beg_row - parent->beg_row;
     sub->col_offset = static_cast<std::int16_t>(sub->beg_col - parent->beg_col);
     sub->first_changed = parent->first_changed + row;
@@ -79,18 +77,18 @@ void set_subwin(const WINDOW* parent, WINDOW* sub, int from) {
 }
 
 // After lines of a window have changed places: its subwindows follow from its cursor line down.
-void _id_subwins(const WINDOW* window) {
+static void _id_subwins(const WINDOW* window) {
     int from = window->beg_row + window->cur_row;
     for (WINDOW* sub = window->next_sub; sub != window; sub = sub->next_sub)
         set_subwin(window, sub, std::max(from - sub->beg_row, 0));
 }
 
-void blank_line(WINDOW* window, int row) {
+static void blank_line(WINDOW* window, int row) {
     std::fill_n(window->line[row], window->cols, BLANK);
 }
 
 // The character as this terminal can show it: capitals stand for reverse, underscores for underlined blanks.
-cell displayable(const WINDOW* window, cell character) {
+static cell displayable(const WINDOW* window, cell character) {
     int code = character & A_CHARTEXT;
     if (code < ' ') character = (character & A_ATTRIBUTES) | (code = ' ');
     if ((window->attrs & A_REVERSE) && !(_avail_attrs & A_REVERSE) && character >= 'a' && character <= 'z')
@@ -100,7 +98,7 @@ cell displayable(const WINDOW* window, cell character) {
 }
 
 // Past the end of a line: to the next one, scrolling or wrapping at the bottom.
-void next_line(WINDOW* window) {
+static void next_line(WINDOW* window) {
     window->cur_col = 0;
     if (++window->cur_row < window->lines) return;
     if (!window->scroll_ok || _batched) {
@@ -112,11 +110,9 @@ void next_line(WINDOW* window) {
     if ((window->flags & W_FULL_SCREEN) && curscr->scroll_ok && window != curscr) scroll(curscr);
 }
 
-void scrolled_terminal(WINDOW* window) {
+static void scrolled_terminal(WINDOW* window) {
     if (newline_returns()) window->cur_col = 0;
 }
-
-}  // namespace
 
 void _swflags_(WINDOW* window) {
     window->flags = 0;

@@ -4,24 +4,26 @@
 
 #include "curses/extras.h"
 
-namespace {
-
 using window_owner = std::unique_ptr<WINDOW, void (*)(WINDOW*)>;
 
-window_owner window(int lines, int cols, int row = 0, int col = 0) {
+static window_owner window(int lines, int cols, int row = 0, int col = 0) {
     return {newwin(lines, cols, row, col), delwin};
 }
 
-std::string text(const WINDOW* from, int row) {
+static std::string text(const WINDOW* from, int row) {
     std::string result;
     for (int col = 0; col < from->cols; col++) result += static_cast<char>(from->line[row][col]);
     return result;
 }
 
+namespace {
+
 struct attributes_of_terminal {
     explicit attributes_of_terminal(int attributes) { _avail_attrs = static_cast<std::uint16_t>(attributes); }
     ~attributes_of_terminal() { _avail_attrs = 0; }
 };
+
+}  // namespace
 
 TEST(windows, cursor_moves_wrap_over_line_ends_but_stay_inside) {
     auto w = window(3, 10);
@@ -119,5 +121,3 @@ TEST(windows, overwrite_copies_what_both_cover) {
     overwrite(from.get(), beside.get());
     EXPECT_EQ(beside->first_changed[0], -1);
 }
-
-}  // namespace

@@ -142,6 +142,8 @@ void close_all(bool end_of_run) {
 
 // --- freeing a descriptor
 
+namespace {
+
 // An open file that could be closed, of one kind: the one used longest ago.
 struct candidate {
     object_info* object = nullptr;
@@ -156,6 +158,8 @@ struct candidate {
 struct candidates {
     candidate indexed, plain, scroll, sort;
 };
+
+}  // namespace
 
 static void consider(candidate& kind, const candidate& next) {
     if (next.older_than(kind)) kind = next;

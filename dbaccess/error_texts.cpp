@@ -7,8 +7,8 @@
 #include "dbaccess/dbaccess.h"
 #include "lib/text.h"
 
-static constexpr int zor_first_error = err_index_changed;
-static constexpr std::array zor_errlist{
+constexpr int zor_first_error = err_index_changed;
+constexpr std::array zor_errlist{
     "Change of index in sequential read",
     "Change of direction during sequential read",
     "Current record altered since last FETCH",
@@ -22,7 +22,7 @@ static constexpr std::array zor_errlist{
     "Network access is not allowed",
     "Record contents changed by another process",
 };
-static constexpr int zor_nerr = zor_first_error + static_cast<int>(zor_errlist.size()) - 1;
+constexpr int zor_nerr = zor_first_error + static_cast<int>(zor_errlist.size()) - 1;
 
 const char* err_desc(int number) {
     static std::string line;

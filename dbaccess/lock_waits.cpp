@@ -24,8 +24,8 @@
 using namespace std::chrono_literals;
 using clock_type = std::chrono::steady_clock;
 
-static constexpr std::chrono::milliseconds ask_after = 10s,
-                                           show_after = 100ms;  // a shorter text would only flicker
+constexpr std::chrono::milliseconds ask_after = 10s,
+                                    show_after = 100ms;  // a shorter text would only flicker
 
 void (*before_lock_wait)() = [] {};
 static std::optional<clock_type::time_point> waiting_since;

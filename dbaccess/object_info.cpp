@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/record_layer.h"
 #include "lib/program_hooks.h"
 #include "lib/table/table_view.h"
 

@@ -6,6 +6,8 @@
 #include "dbaccess/layouts.h"
 #include "lib/table/table_view.h"
 
+namespace {
+
 // A compiled program with one object of two fields and one key.
 class compiled_object : public testing::Test {
   protected:
@@ -66,6 +68,8 @@ class compiled_object : public testing::Test {
         set(0, op_header::h_nobjects, 1);
     }
 };
+
+}  // namespace
 
 TEST_F(compiled_object, becomes_a_layout_and_a_state) {
     const table_view table{code.data(), static_cast<std::uint32_t>(code.size())};

@@ -68,6 +68,8 @@ int check_fields(object_info& object, std::uint32_t list, bool for_update) {
 
 // --- what the reads share
 
+namespace {
+
 // Where a read puts the record: with a field list into a buffer of its own, from which the fields are taken.
 struct read_target {
     std::uint8_t* wanted;
@@ -75,6 +77,8 @@ struct read_target {
     std::span<const io_range> fields;
     std::span<const io_range> asked;  // of the driver
 };
+
+}  // namespace
 
 static read_target target_for(object_info& object, std::uint8_t* record, std::uint32_t list) {
     if (!record) record = object.record();

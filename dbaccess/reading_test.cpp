@@ -1,7 +1,11 @@
 #include "dbaccess/isam/control.h"
 #include "tests/support/test_program.h"
 
+namespace {
+
 class reading : public record_layer {};
+
+}  // namespace
 
 TEST_F(reading, a_failed_read_leaves_the_file_where_reading_goes_on) {
     test_program program({"cust"});

@@ -254,10 +254,15 @@ void lose_loops(object_info& object) {
     }
 }
 
+namespace {
+
 struct waiting_loop {
     std::string file;
     object_info* object;
 };
+
+}  // namespace
+
 static std::vector<waiting_loop> waiting;
 
 waiting_loops::waiting_loops() : before(waiting.size()) {

@@ -16,21 +16,19 @@
 #include "lib/site/paths.h"
 #include "lib/table/table_view.h"
 
-namespace {
-
 constexpr int longest_in_memory = 18;  // bytes of a record
 constexpr int most_in_memory = 120;    // records
 
-std::vector<std::unique_ptr<scroll_log>> logs;
+static std::vector<std::unique_ptr<scroll_log>> logs;
 
 // --- the temporary file
 
-void close_log_file(scroll_log& log) {
+static void close_log_file(scroll_log& log) {
     if (log.fd >= 0) close(std::exchange(log.fd, -1));
     std::erase(log.program->spare_files, &log.file);
 }
 
-void file_is_open(scroll_log& log, int fd) {
+static void file_is_open(scroll_log& log, int fd) {
     log.fd = fd;
     log.file.close = [&log] { close_log_file(log); };
     log.program->spare_files.push_back(&log.file);
@@ -38,14 +36,14 @@ void file_is_open(scroll_log& log, int fd) {
 
 // Opens a file again for as long as another one can be closed for it.
 template <class Open>
-int open_with_room(Open open_it) {
+static int open_with_room(Open open_it) {
     for (;;) {
         const int fd = open_it();
         if (fd >= 0 || errno != EMFILE || !close_one(0, true)) return fd;
     }
 }
 
-bool create_log_file(scroll_log& log) {
+static bool create_log_file(scroll_log& log) {
     const std::string directory = private_tmp_dir();
     if (directory.empty()) {
         format_message2("Can't get tempnam (errno=%d)", errno);
@@ -65,7 +63,7 @@ bool create_log_file(scroll_log& log) {
     return true;
 }
 
-bool reopen_log_file(scroll_log& log) {
+static bool reopen_log_file(scroll_log& log) {
     if (log.fd >= 0) return true;
     const int flags = O_RDWR | O_CLOEXEC | O_CREAT | (log.count == 0 ? O_TRUNC : 0);
     const int fd = open_with_room([&] { return open(log.path.c_str(), flags, 0600); });
@@ -77,16 +75,16 @@ bool reopen_log_file(scroll_log& log) {
     return true;
 }
 
-off_t place_of(const scroll_log& log, int position) {
+static off_t place_of(const scroll_log& log, int position) {
     return static_cast<off_t>(position) * log.record_length;
 }
-bool write_file(scroll_log& log, int position, const std::uint8_t* data, std::size_t length) {
+static bool write_file(scroll_log& log, int position, const std::uint8_t* data, std::size_t length) {
     log.file.stamp = io_sequence++;
     return pwrite(log.fd, data, length, place_of(log, position)) == static_cast<ssize_t>(length);
 }
 
 // Moves the records from memory into a new file.
-bool spill(scroll_log& log) {
+static bool spill(scroll_log& log) {
     if (!create_log_file(log)) return false;
     if (!write_file(log, 0, log.memory.data(), log.memory.size())) {
         close_log_file(log);
@@ -100,7 +98,7 @@ bool spill(scroll_log& log) {
 
 // --- records
 
-bool store_record(scroll_log& log, int position, const std::uint8_t* record) {
+static bool store_record(scroll_log& log, int position, const std::uint8_t* record) {
     const auto length = static_cast<std::size_t>(log.record_length);
     if (log.path.empty()) {
         if (position < most_in_memory && log.record_length <= longest_in_memory) {
@@ -113,7 +111,7 @@ bool store_record(scroll_log& log, int position, const std::uint8_t* record) {
     return reopen_log_file(log) && write_file(log, position, record, length);
 }
 
-bool load_record(scroll_log& log, int position, std::uint8_t* record) {
+static bool load_record(scroll_log& log, int position, std::uint8_t* record) {
     const auto length = static_cast<std::size_t>(log.record_length);
     if (log.path.empty()) {
         std::memcpy(record, &log.memory[static_cast<std::size_t>(position) * length], length);
@@ -124,14 +122,12 @@ bool load_record(scroll_log& log, int position, std::uint8_t* record) {
     return pread(log.fd, record, length, place_of(log, position)) == static_cast<ssize_t>(length);
 }
 
-void on_reset(scroll_log& log, bool backwards) {
+static void on_reset(scroll_log& log, bool backwards) {
     reset_scroll_log(&log, backwards);
 }
-void on_add(scroll_log& log, const row_id& row) {
+static void on_add(scroll_log& log, const row_id& row) {
     add_scroll_rec(log, row.data(), scroll_append);
 }
-
-}  // namespace
 
 scroll_log* open_scroll_log(int record_length) {
     scroll_hooks = {.reset = on_reset, .add = on_add};
@@ -201,7 +197,7 @@ int add_scroll_rec(scroll_log& log, const std::uint8_t* record, scroll_change mo
 
 // --- logs of row identifiers
 
-static constexpr row_id deleted_row{};
+constexpr row_id deleted_row{};
 
 // Places the object on a row without reading it.
 static void return_to(object_info& object, const row_id& row) {

@@ -34,6 +34,8 @@ struct scroll_logs : record_layer {
     }
 };
 
+}  // namespace
+
 TEST_F(scroll_logs, replay_records_both_ways) {
     log = open_scroll_log(18);
     EXPECT_EQ(read(0), 1);
@@ -73,6 +75,8 @@ TEST_F(scroll_logs, go_on_in_a_file_when_they_grow) {
     EXPECT_EQ(files(), 1);
 }
 
+namespace {
+
 struct object_scroll : scroll_logs {
     void SetUp() override {
         record_layer::SetUp();
@@ -94,6 +98,8 @@ struct object_scroll : scroll_logs {
         return get_object_scroll(customers, customers.record(), direction) == 0 ? id_of(customers) : "none";
     }
 };
+
+}  // namespace
 
 TEST_F(object_scroll, passes_over_deleted_rows) {
     remove("B");
@@ -118,5 +124,3 @@ TEST_F(object_scroll, is_cut_behind_a_row) {
     EXPECT_EQ(set_scroll_rowid(customers, b), 0);
     EXPECT_EQ(id_of(customers), "B   ");
 }
-
-}  // namespace

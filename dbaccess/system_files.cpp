@@ -7,7 +7,7 @@
 #include "lib/table/table_format.h"
 #include "lib/values/value_format.h"
 
-static constexpr std::size_t compared_name = 30;
+constexpr std::size_t compared_name = 30;
 
 int gen_ob_field(std::string_view name, std::span<const gen_field> fields) {
     const auto same = [&](const gen_field& field) {

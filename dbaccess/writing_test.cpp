@@ -9,7 +9,11 @@
 #include "lib/lock_wait.h"
 #include "tests/support/test_program.h"
 
+namespace {
+
 class writing : public record_layer {};
+
+}  // namespace
 
 // Two programs read a record without lock and change it one after the other.
 TEST_F(writing, changes_of_two_programs_are_merged_field_by_field) {

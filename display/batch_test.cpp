@@ -5,6 +5,8 @@
 
 #include "display/internal.h"
 
+namespace {
+
 class batch : public testing::Test {
   protected:
     void SetUp() override {
@@ -22,6 +24,8 @@ class batch : public testing::Test {
         return testing::internal::GetCapturedStdout();
     }
 };
+
+}  // namespace
 
 TEST_F(batch, prints_each_screen_row_on_one_line) {
     di_window* window = define_window(nullptr, 0, 10, 60, 2, 3);

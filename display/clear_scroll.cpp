@@ -24,6 +24,8 @@ void disp_clear_area_ex(di_window* window, int row, int col, int rows, int cols,
     disp_clear_area_fp(window, row, col, rows, cols, mode, foreground, background);
 }
 
+namespace {
+
 struct area {
     double row, col, rows, cols;
 
@@ -31,6 +33,8 @@ struct area {
         return di_same(row, 0) && di_same(col, 0) && di_same(rows, 0) && di_same(cols, 0);
     }
 };
+
+}  // namespace
 
 static bool is_scrolling(int mode) {
     constexpr int first_scroll_mode = 10;

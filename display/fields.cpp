@@ -2,12 +2,16 @@
 // used again and what a new one covers goes away.
 #include "display/internal.h"
 
+namespace {
+
 struct field_place {
     double row, col, height, width;
     int size_percent;
 
     double shown_width() const { return size_percent >= 1 ? width * size_percent / 100 : width; }
 };
+
+}  // namespace
 
 static field_place place_of(const di_field& field) {
     return {field.row_fp, field.col_fp, field.height_fp, field.width_fp, field.size_percent};

@@ -41,12 +41,16 @@ static void read_mail() {
     mail_util(0);
 }
 
+namespace {
+
 // Each is held back from running inside itself.
 struct key_service {
     int key;
     void (*run)();
     bool running = false;
 };
+
+}  // namespace
 
 static key_service* find_service(int key) {
     static key_service services[] = {

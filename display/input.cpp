@@ -111,6 +111,8 @@ static std::string_view text_in(std::span<const char> buffer) {
     return {buffer.data(), static_cast<std::size_t>(std::ranges::find(buffer, '\0') - buffer.begin())};
 }
 
+namespace {
+
 // The text under edit. One line is edited in a copy, so that a cancelled entry leaves the caller's text
 // alone; taller fields are edited in place.
 struct edited_text {
@@ -142,6 +144,8 @@ struct edited_text {
         return entered;
     }
 };
+
+}  // namespace
 
 // Reads until the entry is acceptable: a mandatory field refuses an empty one.
 template <class Read>

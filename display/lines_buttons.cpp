@@ -18,9 +18,13 @@ namespace {
 
 enum direction { up = 1, left = 2, right = 4, down = 8 };
 
-constexpr int doubled(int directions) {
+}  // namespace
+
+static constexpr int doubled(int directions) {
     return directions << 4;
 }
+
+namespace {
 
 struct line_character {
     const cell& character;
@@ -73,21 +77,23 @@ const line_character line_characters[] = {
     {ACS_DSTTEE, doubled(down) | left | right},
 };
 
-int line_code(cell character) {
+}  // namespace
+
+static int line_code(cell character) {
     for (auto& entry : line_characters)
         if (entry.character == character) return entry.code;
     return 0;
 }
 
 // 0 when nothing has these directions, or the terminal no glyph for it.
-cell line_with_code(int code) {
+static cell line_with_code(int code) {
     for (auto& entry : line_characters)
         if (entry.code == code) return entry.character & A_ALTCHARSET ? entry.character : 0;
     return 0;
 }
 
 // Adds a line character, joined with the one that stands there; a mask keeps only some of its directions.
-void put_line(WINDOW* window, int row, int col, cell character, int mask = 0) {
+static void put_line(WINDOW* window, int row, int col, cell character, int mask = 0) {
     if (!wmove(window, row, col)) return;
     cell old = window->line[row][col];
     if (character != BLANK && (old & A_ALTCHARSET)) {
@@ -100,32 +106,34 @@ void put_line(WINDOW* window, int row, int col, cell character, int mask = 0) {
     waddch(window, character);
 }
 
+namespace {
+
 struct box_characters {
     cell upper_left, upper_right, lower_left, lower_right, horizontal, vertical;
 };
 
-box_characters characters_of(int style) {
+}  // namespace
+
+static box_characters characters_of(int style) {
     if (style & box_double)
         return {ACS_DULCORNER, ACS_DURCORNER, ACS_DLLCORNER, ACS_DLRCORNER, ACS_DHLINE, ACS_DVLINE};
     if (style & box_blank) return {BLANK, BLANK, BLANK, BLANK, BLANK, BLANK};
     return {ACS_ULCORNER, ACS_URCORNER, ACS_LLCORNER, ACS_LRCORNER, ACS_HLINE, ACS_VLINE};
 }
 
-void horizontal_line(WINDOW* window, int row, int from, int to, cell character) {
+static void horizontal_line(WINDOW* window, int row, int from, int to, cell character) {
     for (int col = from; col <= to; col++) {
         int mask = !box_no_cross || from == to ? 0 : col == from ? right : col == to ? left : 0;
         put_line(window, row, col, character, mask);
     }
 }
 
-void vertical_line(WINDOW* window, int col, int from, int to, cell character) {
+static void vertical_line(WINDOW* window, int col, int from, int to, cell character) {
     for (int row = from; row <= to; row++) {
         int mask = !box_no_cross || from == to ? 0 : row == from ? down : row == to ? up : 0;
         put_line(window, row, col, character, mask);
     }
 }
-
-}  // namespace
 
 void di_curses_draw_box(WINDOW* window, int top, int bottom, int first_col, int last_col, int style) {
     if (top <= 0 && bottom <= 0 && first_col <= 0 && last_col <= 0) {
@@ -169,11 +177,9 @@ void di_curses_box_char(WINDOW* window, int row, int col, int strokes) {
     if (found != std::end(line_characters)) put_line(window, row, col, found->character);
 }
 
-namespace {
-
 constexpr std::uint32_t button_marks = di_fld_focused | di_fld_chosen | di_fld_highlighted;
 
-button_state state_of(const di_field* button) {
+static button_state state_of(const di_field* button) {
     const di_window* window = button->window;
     if (button != window->current_field && !(button->flags & button_marks)) return button_state::plain;
     if (button->flags & di_fld_chosen) return button_state::chosen;
@@ -183,7 +189,7 @@ button_state state_of(const di_field* button) {
     return button_state::selected;
 }
 
-cell attributes_of(button_state state, bool in_bar) {
+static cell attributes_of(button_state state, bool in_bar) {
     if (_draw_buttons) {
         constexpr cell face = A_ALTCHARSET | A_DIM | A_REVERSE;  // which the emulator draws as a button
         cell attributes = state == button_state::selected ? face | A_BOLD
@@ -195,13 +201,17 @@ cell attributes_of(button_state state, bool in_bar) {
     return state == button_state::chosen ? A_UNDERLINE : A_DIM;
 }
 
+namespace {
+
 struct button_label {
     std::string text;
     std::size_t hot_key = std::string::npos;
 };
 
+}  // namespace
+
 // "&Print" and "Print" both have the hot key P; "&&" is an ampersand.
-button_label read_label(std::string_view text) {
+static button_label read_label(std::string_view text) {
     button_label label;
     for (std::size_t i = 0; i < text.size(); i++) {
         char next = i + 1 < text.size() ? text[i + 1] : '\0';
@@ -220,8 +230,6 @@ button_label read_label(std::string_view text) {
     label.text[label.hot_key] = upper_letter(label.text[label.hot_key]);
     return label;
 }
-
-}  // namespace
 
 void draw_button_label(WINDOW* window, std::string_view text, int width, button_state state, bool in_bar,
                        bool marks_hot_key) {
@@ -249,10 +257,8 @@ void draw_button(di_field* button, di_text text) {
                       state != button_state::selected);
 }
 
-namespace {
-
 // One button is current: the others lose their marks.
-void settle_buttons(di_window* window) {
+static void settle_buttons(di_window* window) {
     if (!window->current_field && !(window->style & di_win_arrow_options)) return;
     for (auto& field : window->fields) {
         if (field->type != di_button_field) continue;
@@ -264,13 +270,11 @@ void settle_buttons(di_window* window) {
     }
 }
 
-bool mouse_is_on(const di_field* field) {
+static bool mouse_is_on(const di_field* field) {
     int row = x_mouse_row - field->window->row - field->row;
     int col = x_mouse_col - field->window->col - field->col;
     return row >= 0 && row < std::max<int>(field->height, 1) && col >= 0 && col < field->width;
 }
-
-}  // namespace
 
 int di_curses_button(di_window* window, di_key current) {
     if (!window->body) di_curses_act_win(window, {});

@@ -34,6 +34,8 @@ struct drawing : testing::Test {
     }
 };
 
+}  // namespace
+
 TEST_F(drawing, lines_join_where_they_meet) {
     box(0, 4, 0, 6);
     box(2, 2, 0, 6);
@@ -114,5 +116,3 @@ TEST_F(drawing, buttons_mark_their_hot_key) {
         EXPECT_EQ(window->line[0][one.hot_key] & A_ATTRIBUTES, A_REVERSE);
     }
 }
-
-}  // namespace

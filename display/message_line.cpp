@@ -16,8 +16,8 @@ bool di_message_erased = false;
 static std::string shown_info;
 
 // Of the OK buttons of ackmsg and press_return; apart from all keys that callers use.
-static constexpr di_key acknowledge_key = 0x7F000003, press_return_key = 0x7F000004;
-static constexpr std::uint32_t ok_flags = di_fld_centred | di_fld_highlighted;
+constexpr di_key acknowledge_key = 0x7F000003, press_return_key = 0x7F000004;
+constexpr std::uint32_t ok_flags = di_fld_centred | di_fld_highlighted;
 
 void message(const char* format, ...) {
     std::va_list arguments;
@@ -113,6 +113,8 @@ static bool is_one_of(int key, std::initializer_list<int> keys) {
     return std::ranges::find(keys, key) != keys.end();
 }
 
+namespace {
+
 struct ok_button {
     di_window* window;
     di_key key;
@@ -120,6 +122,8 @@ struct ok_button {
     int row, col, width;
     std::string label;
 };
+
+}  // namespace
 
 // Shows the button, when it isn't there yet, and waits until one of the keys comes: that key, or -1.
 static int wait_for_ok(const ok_button& ok, di_key current, std::initializer_list<int> until) {

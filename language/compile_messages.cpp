@@ -26,25 +26,28 @@ enum message_kind { information, warning_message, error_message, fatal_error };
 struct file_closer {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };
-std::unique_ptr<std::FILE, file_closer> err_file;
-bool err_file_line_open = false;  // something was written, so the next report needs a line break first
 
-void print_on_stdout(std::string_view text) {
+}  // namespace
+
+static std::unique_ptr<std::FILE, file_closer> err_file;
+static bool err_file_line_open = false;  // something was written, so the next report needs a line break first
+
+static void print_on_stdout(std::string_view text) {
     std::fwrite(text.data(), 1, text.size(), stdout);
 }
 
-bool on_screen() {
+static bool on_screen() {
     return err_screen_form && err_print == err_screen_form->print;
 }
 
-void finish_line() {
+static void finish_line() {
     if (on_screen())
         err_screen_form->shown();
     else
         std::fflush(stdout);
 }
 
-void write_err_file(std::string_view text) {
+static void write_err_file(std::string_view text) {
     if (!err_file) return;
     std::fwrite(text.data(), 1, text.size(), err_file.get());
     std::fflush(err_file.get());
@@ -53,14 +56,14 @@ void write_err_file(std::string_view text) {
 
 // Without detours through "." and "..", but with those that lead out of the current directory: editors go to
 // the place that a report names. The preprocessor's names stand in quotes.
-std::string plain_source_name() {
+static std::string plain_source_name() {
     const bool quoted = gw_source.size() > 1 && gw_source.front() == '"';
     const std::string name = quoted ? gw_source.substr(1) : gw_source;
     return (quoted ? "\"" : "") + std::filesystem::path(name).lexically_normal().string();
 }
 
 // Shows a message and returns the line that it names.
-int report(message_kind kind, std::string_view text, std::string_view argument) {
+static int report(message_kind kind, std::string_view text, std::string_view argument) {
     int line = lineno;
     // A word that the parser handed back belongs to what comes next: the one before it is to blame.
     if (argument.data() == word.data() && gwflag & gw_again) {
@@ -84,11 +87,9 @@ int report(message_kind kind, std::string_view text, std::string_view argument) 
     return line;
 }
 
-std::string_view argument_of(int number) {
+static std::string_view argument_of(int number) {
     return messages[number].argument == message_argument::of_word ? word : errword;
 }
-
-}  // namespace
 
 const std::span<const err_table_entry> err_table{messages};
 

@@ -9,9 +9,9 @@
 #include "language/scanner.h"
 #include "lib/program_hooks.h"
 
-namespace {
+static std::string shown;
 
-std::string shown;
+namespace {
 
 class compile_messages : public testing::Test {
   protected:
@@ -33,13 +33,13 @@ class compile_messages : public testing::Test {
     program_hooks saved;
 };
 
-std::string contents(const std::string& path) {
+}  // namespace
+
+static std::string contents(const std::string& path) {
     std::ostringstream text;
     text << std::ifstream(path).rdbuf();
     return text.str();
 }
-
-}  // namespace
 
 TEST_F(compile_messages, name_the_word_and_line_that_caused_them) {
     getword();

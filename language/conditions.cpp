@@ -37,6 +37,8 @@ struct condition_reader {
     std::int64_t expression(int lowest_priority);
 };
 
+}  // namespace
+
 std::int64_t condition_reader::operand() {
     if (++depth > deepest) return fail();
     std::int64_t value = 0;
@@ -59,7 +61,7 @@ std::int64_t condition_reader::operand() {
 }
 
 // Sums and products wrap around instead of being undefined.
-std::int64_t apply(std::string_view sign, std::int64_t a, std::int64_t b) {
+static std::int64_t apply(std::string_view sign, std::int64_t a, std::int64_t b) {
     const auto ua = static_cast<std::uint64_t>(a), ub = static_cast<std::uint64_t>(b);
     if (sign == "||") return a || b;
     if (sign == "&&") return a && b;
@@ -92,7 +94,7 @@ std::int64_t condition_reader::expression(int lowest_priority) {
 }
 
 // Puts 1 or 0 for defined(NAME) and defined NAME, before macros are replaced.
-std::string settle_defined(const macro_table& macros, std::string_view text) {
+static std::string settle_defined(const macro_table& macros, std::string_view text) {
     std::string result;
     while (!text.empty()) {
         const line_piece piece = take_piece(text, ' ');
@@ -111,8 +113,6 @@ std::string settle_defined(const macro_table& macros, std::string_view text) {
     }
     return result;
 }
-
-}  // namespace
 
 bool evaluate_condition(const macro_table& macros, std::string_view text, bool& result) {
     bool sound;

@@ -1,15 +1,11 @@
 #include "language/function_table.h"
 
-namespace {
-
 constexpr func_entry functions[] = {
 #define FUNCTION(code, name, result, type, use, ...) \
     {kw_##name, fn_##name, result, column_type::type, function_use::use, {__VA_ARGS__}},
 #include "language/functions.inc"
 #undef FUNCTION
 };
-
-}  // namespace
 
 const std::span<const func_entry> func_table{functions};
 

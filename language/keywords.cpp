@@ -1,7 +1,5 @@
 #include "language/keywords.h"
 
-namespace {
-
 constexpr verb_entry verbs[] = {
 #define KEYWORD(name, text, id) {text, id},
 #include "language/keywords.inc"
@@ -9,7 +7,7 @@ constexpr verb_entry verbs[] = {
     {"\x7F", 0},
 };
 
-constexpr int compare(std::string_view word, std::string_view keyword) {
+static constexpr int compare(std::string_view word, std::string_view keyword) {
     std::size_t w = 0, k = 0;
     bool underscore_skipped = false;
     while (k < keyword.size()) {
@@ -32,14 +30,12 @@ constexpr int compare(std::string_view word, std::string_view keyword) {
     return difference == 0 && underscore_skipped ? -1 : difference;
 }
 
-constexpr const char* first_out_of_order(std::span<const verb_entry> table) {
+static constexpr const char* first_out_of_order(std::span<const verb_entry> table) {
     for (std::size_t i = 1; i < table.size(); ++i)
         if (compare(table[i - 1].text, table[i].text) >= 0) return table[i].text;
     return nullptr;
 }
 static_assert(!first_out_of_order(verbs), "keywords.inc is not sorted");
-
-}  // namespace
 
 const std::span<const verb_entry> verb_table{verbs};
 

@@ -6,17 +6,13 @@
 #include "lib/values/dates.h"
 #include "lib/values/field_desc.h"
 
-namespace {
-
 constexpr int most_digits_of_desc = 31;  // what the type word's fields hold
 
-int count_of(std::string_view digits) {
+static int count_of(std::string_view digits) {
     int count = 0;
     const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), count);
     return result.ec == std::errc::result_out_of_range ? INT_MAX : count;
 }
-
-}  // namespace
 
 bool word_is_number() {
     const bool negative = word[0] == '-';

@@ -4,26 +4,24 @@
 
 #include "language/scanner_state.h"
 
-namespace {
-
 constexpr std::size_t most_growth = 1 << 20;  // of one line by its macros
 constexpr int deepest_call = 200;
 
-bool starts_name(char c) {
+static bool starts_name(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
 }
-bool continues_name(char c) {
+static bool continues_name(char c) {
     return starts_name(c) || is_digit(c) || c == '-' || c == '$' || c == '%';
 }
 
-std::size_t name_length(std::string_view text) {
+static std::size_t name_length(std::string_view text) {
     return static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), continues_name) -
                                     text.begin());
 }
 
 // The arguments behind a macro's name, split at the commas outside brackets. Takes them off the line, which
 // begins with the opening bracket.
-bool take_arguments(std::string_view& line, std::vector<std::string>& arguments) {
+static bool take_arguments(std::string_view& line, std::vector<std::string>& arguments) {
     int depth = 0;
     char before = ' ';
     while (!line.empty()) {
@@ -42,6 +40,8 @@ bool take_arguments(std::string_view& line, std::vector<std::string>& arguments)
     return false;
 }
 
+namespace {
+
 struct expansion {
     const macro_table& macros;
     const std::size_t longest_result;
@@ -54,7 +54,9 @@ struct expansion {
     void replace_name(std::string_view name, std::string_view& rest, std::string& result);
 };
 
-std::string put_arguments(const macro& which, const std::vector<std::string>& arguments) {
+}  // namespace
+
+static std::string put_arguments(const macro& which, const std::vector<std::string>& arguments) {
     std::string result;
     std::string_view text = which.text;
     for (char before = ' '; !text.empty(); before = result.empty() ? ' ' : result.back()) {
@@ -113,8 +115,6 @@ std::string expansion::replace(std::string_view line) {
     --depth;
     return result;
 }
-
-}  // namespace
 
 line_piece take_piece(std::string_view& line, char before) {
     const char first = line[0];

@@ -45,14 +45,16 @@ struct source_reader {
     void include(std::string_view rest);
 };
 
-void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others);
+}  // namespace
 
-std::string directory_of(const std::string& path) {
+static void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others);
+
+static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1);
 }
 
 // Where a file really lies, whatever links lead there.
-std::string real_directory_of(const std::string& path) {
+static std::string real_directory_of(const std::string& path) {
     namespace fs = std::filesystem;
     std::error_code error;
     if (const fs::path real = fs::canonical(path, error); !error) return directory_of(real.string());
@@ -62,7 +64,7 @@ std::string real_directory_of(const std::string& path) {
 
 // Why a file can't be included; none if it can. Who has written `source` learns no more than he can find out
 // by himself: what lies beside his own file, or where others are let in.
-std::string obstacle(const std::string& source, const std::string& path, bool is_for_others) {
+static std::string obstacle(const std::string& source, const std::string& path, bool is_for_others) {
     if (is_for_others) {
         const std::string directory = real_directory_of(path);
         if (!is_reached_by_others(directory) && (directory.empty() || directory != real_directory_of(source)))
@@ -199,7 +201,7 @@ void source_reader::directive(std::string_view line) {
 }
 
 // A comment behind a directive is no part of it.
-std::string_view without_comment(std::string_view line) {
+static std::string_view without_comment(std::string_view line) {
     std::string_view rest = line;
     for (char before = ' '; !rest.empty();) {
         const line_piece piece = take_piece(rest, before);
@@ -238,7 +240,7 @@ void source_reader::run() {
     }
 }
 
-void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others) {
+static void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others) {
     std::optional<std::string> text = file_contents(path);
     if (!text) {
         err_msg("Can't open file", path);
@@ -247,8 +249,6 @@ void read_source(preprocessor& work, const std::string& path, int depth, bool is
     is_for_others = is_for_others || (work.keeps_private_files && !is_users_own_work(path));
     source_reader{work, path, depth, is_for_others, std::move(*text), 0, 0, false, {}}.run();
 }
-
-}  // namespace
 
 void preprocess(preprocessor& work, const std::string& path) {
     read_source(work, path, 0, false);

@@ -10,9 +10,9 @@
 #include "language/scanner.h"
 #include "lib/program_hooks.h"
 
-namespace {
+static std::string reports;
 
-std::string reports;
+namespace {
 
 class preprocessor_test : public testing::Test {
   protected:

@@ -66,33 +66,31 @@ void (*gw_directive)(std::string_view line) = nullptr;
 bool (*gw_is_macro)(std::string_view name) = nullptr;
 int (*gw_outerr)(int number) = outerr;
 
-namespace {
-
-bool at_comment() {
+static bool at_comment() {
     return gw_dialect->comments_in_words && (gw_line.starts("//") || gw_line.starts("/*"));
 }
 
 // What may stand right behind the closing quote of a string.
-bool may_follow_string(std::size_t ahead) {
+static bool may_follow_string(std::size_t ahead) {
     const char c = gw_line.peek(ahead);
     return gw_line.ended(ahead) || is_separator(c) || is_delimiter(c) ||
            (gw_dialect->comments_in_words && gw_line.text.compare(gw_line.at + ahead, 2, "//") == 0);
 }
 
-void take_character(char c) {
+static void take_character(char c) {
     if (is_below_blank(c) && !gw_allow_ctrl)
         gw_outerr(ce_character_invalid);
     else
         word += c;
 }
 
-void limit_word() {
+static void limit_word() {
     if (word.size() <= longest_word) return;
     word.resize(longest_word);
     err_msg("Word is too long", std::string_view(word).substr(0, 40));
 }
 
-void scan_string() {
+static void scan_string() {
     const char quote = gw_line.peek();
     ++gw_line.at;
     if (put_quote) word += quote;
@@ -116,7 +114,7 @@ void scan_string() {
 }
 
 // The operators that words of their own are made of: those of class 2 can begin a word of either class.
-int operator_class(char c) {
+static int operator_class(char c) {
     switch (c) {
         case '=':
         case '<':
@@ -132,13 +130,13 @@ int operator_class(char c) {
 }
 
 // At the quote behind a count: 3' ' and its kind are one word, though a blank or comma would end it.
-bool at_repeated_character() {
+static bool at_repeated_character() {
     return word.find_first_not_of("0123456789") == std::string::npos && !word.empty() &&
            !is_below_blank(gw_line.peek(1)) && gw_line.peek(2) == gw_line.peek() && may_follow_string(3);
 }
 
 // True when a character that is no blank ends the plain word; `taken` when it is a word of its own.
-bool ends_plain_word(char c, int last_class, bool quoted, bool& taken) {
+static bool ends_plain_word(char c, int last_class, bool quoted, bool& taken) {
     if (c == ';' || (c == ',' && !gw_return_comma)) return true;
     if (is_delimiter(c) || c == ',') {
         taken = word.empty();
@@ -149,7 +147,7 @@ bool ends_plain_word(char c, int last_class, bool quoted, bool& taken) {
     return last_class == 0 ? current != 0 : current == 0 || current > last_class;
 }
 
-void scan_plain_word(bool raw) {
+static void scan_plain_word(bool raw) {
     bool quoted = false;
     int last_class = 0;
     word_had_capitals = false;
@@ -179,19 +177,19 @@ void scan_plain_word(bool raw) {
 }
 
 // Identifiers and keywords don't know capitals; what stands in quotes keeps them.
-void lower_word() {
+static void lower_word() {
     for (char& c : word) {
         if (is_quote(c)) return;
         c = lower_letter(c);
     }
 }
 
-void skip_rest_of_line() {
+static void skip_rest_of_line() {
     gw_line.at = gw_line.text.size();
 }
 
 // Leaves the reader behind the "*/", on whatever line that is. Quotes mean nothing in a comment.
-bool skip_block_comment() {
+static bool skip_block_comment() {
     gw_line.at += 2;
     std::size_t end;
     while ((end = gw_line.text.find("*/", gw_line.at)) == std::string::npos)
@@ -200,7 +198,7 @@ bool skip_block_comment() {
     return true;
 }
 
-void skip_directive() {
+static void skip_directive() {
     if (gw_directive) gw_directive(gw_line.text);
     const std::size_t last = gw_line.text.find_last_not_of("\r\n");
     const bool continued =
@@ -210,7 +208,7 @@ void skip_directive() {
 }
 
 // Goes to the first character of the next word, over line ends, separators and comments. False at the end.
-bool find_word() {
+static bool find_word() {
     for (;;) {
         const bool continued = gw_dialect->continued_lines && gw_line.peek() == '\\' && gw_line.ended(1);
         if (gw_line.ended() || continued || (gw_dialect->comments_in_words && gw_line.starts("//"))) {
@@ -227,7 +225,7 @@ bool find_word() {
     }
 }
 
-void take_comment_word() {
+static void take_comment_word() {
     word.erase(0, 2);
     if (word.empty())
         while (gw_line.peek() == ' ' || gw_line.peek() == '\t') ++gw_line.at;
@@ -236,7 +234,7 @@ void take_comment_word() {
 }
 
 // Reads one word into `word`; a comment or an empty string leaves none.
-void scan_word(bool raw) {
+static void scan_word(bool raw) {
     word.clear();
     word_column = static_cast<int>(gw_line.at);
     wordid = w_name;
@@ -260,7 +258,7 @@ void scan_word(bool raw) {
     word_end = static_cast<int>(gw_line.at);
 }
 
-word_id classify(bool raw) {
+static word_id classify(bool raw) {
     const scanner_dialect& rules = *gw_dialect;
     if (gw_is_macro && gw_is_macro(word)) return w_macro;
     lower_word();
@@ -279,13 +277,13 @@ word_id classify(bool raw) {
 }
 
 // A raw word is asked for one at a time, so its id doesn't stay in the flag.
-word_id deliver(word_id id, word_id flags = 0) {
+static word_id deliver(word_id id, word_id flags = 0) {
     wordid = id;
     gwflag = id == w_raw ? 0 : id | flags | (id & endstat ? gw_again : 0);
     return id;
 }
 
-word_id next_word() {
+static word_id next_word() {
     if (gwflag & (gw_again | endstat) || gw_line.source_ended) return deliver(wordid, gwflag & gw_translate);
 
     const bool raw = gwflag == w_raw;
@@ -304,8 +302,6 @@ word_id next_word() {
     } while (word.empty());
     return deliver(wordid == w_name ? classify(raw) : wordid);
 }
-
-}  // namespace
 
 bool scanner_line::ended(std::size_t ahead) const {
     const std::size_t place = at + ahead;

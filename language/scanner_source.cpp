@@ -11,7 +11,12 @@ struct source_text {
     std::string text;
     std::size_t at = 0;
 };
-source_text source;  // what open_spec or open_text opened
+
+}  // namespace
+
+static source_text source;  // what open_spec or open_text opened
+
+namespace {
 
 struct saved_state {
     scanner_line line;
@@ -22,10 +27,13 @@ struct saved_state {
     double num;
     int lineno, column, end;
 };
-std::vector<saved_state> saved;
+
+}  // namespace
+
+static std::vector<saved_state> saved;
 
 // "# 12 "name"", written by the preprocessor: the next line is line 12 of that file.
-void take_line_mark(std::string_view mark) {
+static void take_line_mark(std::string_view mark) {
     auto skip_blanks = [&] { mark.remove_prefix(std::min(mark.find_first_not_of(" \t"), mark.size())); };
     mark.remove_prefix(1);
     skip_blanks();
@@ -36,7 +44,7 @@ void take_line_mark(std::string_view mark) {
     gw_source = mark.substr(0, mark.find_first_of("\r\n"));
 }
 
-void start_source(std::string_view name) {
+static void start_source(std::string_view name) {
     saved.clear();
     gw_line = {};
     gw_nextline = next_text_line;
@@ -45,8 +53,6 @@ void start_source(std::string_view name) {
     lineno = line_cnt = word_cnt = 0;
     word_column = word_end = 0;
 }
-
-}  // namespace
 
 scanner_line gw_line;
 line_source gw_nextline = next_text_line;

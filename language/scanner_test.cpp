@@ -6,12 +6,10 @@
 
 #include "language/compile_messages.h"
 
-namespace {
-
-std::string reports;
+static std::string reports;
 
 // Words as "id:text", keywords by their text alone.
-std::string words_of(const std::string& source) {
+static std::string words_of(const std::string& source) {
     open_text("", source);
     std::string found;
     while (getword() != w_end) {
@@ -22,6 +20,8 @@ std::string words_of(const std::string& source) {
     }
     return found;
 }
+
+namespace {
 
 class scanner : public testing::Test {
   protected:

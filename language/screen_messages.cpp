@@ -7,9 +7,7 @@
 int err_start = 1, err_end = 22;
 int err_curr = 0;
 
-namespace {
-
-void next_line() {
+static void next_line() {
     di_window* window = di_get_std_win();
     if (!window) return;
     if (++err_curr > err_end) {
@@ -22,7 +20,7 @@ void next_line() {
 }
 
 // What the window is too narrow for goes on in the next row: the word to blame stands last.
-void print(std::string_view text) {
+static void print(std::string_view text) {
     for (const std::size_t width = std_win ? std_win->width : 0; width > 0 && text.size() > width;) {
         const std::size_t blank = text.rfind(' ', width - 1);
         const std::size_t taken = blank == text.npos || blank == 0 ? width : blank + 1;
@@ -33,15 +31,13 @@ void print(std::string_view text) {
     disp_text(std_win, 0, -1, -1, text);
 }
 
-void shown() {
+static void shown() {
     drefresh();
     disp_flush();
     if (std_win) err_curr = std_win->cursor_row + 1;
 }
 
 constexpr err_screen screen{print, next_line, shown};
-
-}  // namespace
 
 void show_reports_on_screen() {
     err_screen_form = &screen;

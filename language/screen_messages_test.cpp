@@ -5,6 +5,8 @@
 #include "language/scanner.h"
 #include "tests/support/test_screen.h"
 
+namespace {
+
 class messages_on_screen : public test_screen {
   protected:
     void SetUp() override {
@@ -21,6 +23,8 @@ class messages_on_screen : public test_screen {
     }
     err_printer printer;
 };
+
+}  // namespace
 
 TEST_F(messages_on_screen, waits_when_it_is_full_and_starts_again_at_the_top) {
     for (int i = 1; i <= 22; ++i) warn_msg("Report", std::to_string(i));

@@ -12,12 +12,10 @@
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
 
-namespace {
-
 constexpr char usage[] =
     "Usage: zorpp [-p] [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output";
 
-bool define_from_argument(macro_table& macros, std::string definition) {
+static bool define_from_argument(macro_table& macros, std::string definition) {
     const std::size_t equals = definition.find('=');
     if (equals == std::string::npos)
         definition += " 1";
@@ -26,7 +24,7 @@ bool define_from_argument(macro_table& macros, std::string definition) {
     return define_macro(macros, definition);
 }
 
-bool take_options(preprocessor& work, int argc, char** argv, int& next) {
+static bool take_options(preprocessor& work, int argc, char** argv, int& next) {
     for (; next < argc && argv[next][0] == '-'; ++next) {
         const std::string_view option = std::string_view(argv[next]).substr(0, 2);
         if (argv[next] == std::string_view("-p")) {
@@ -48,8 +46,6 @@ bool take_options(preprocessor& work, int argc, char** argv, int& next) {
     }
     return next + 2 == argc;
 }
-
-}  // namespace
 
 int main(int argc, char** argv) {
     fill_standard_files();

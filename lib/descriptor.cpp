@@ -9,7 +9,7 @@
 
 #include "lib/lock_wait.h"
 
-static constexpr std::int64_t block_size = 8192;
+constexpr std::int64_t block_size = 8192;
 
 file_descriptor::file_descriptor(const std::string& path, int flags, mode_t mode) {
     do {

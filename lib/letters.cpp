@@ -4,7 +4,7 @@
 
 #include "lib/site/settings.h"
 
-static constexpr unsigned euro_sign = 0x20AC, euro_byte = 0x80;
+constexpr unsigned euro_sign = 0x20AC, euro_byte = 0x80;
 
 coded_letter first_utf8_letter(std::string_view text) {
     const auto length = static_cast<std::size_t>(utf8_length(text[0]));

@@ -17,12 +17,14 @@ struct element {
     bool repeated = false;
 };
 
-bool is_anchor(char c) {
+}  // namespace
+
+static bool is_anchor(char c) {
     return c == '^' || c == '~';
 }
 
 // Takes the element at the start of the pattern off it.
-element next_element(std::string_view& pattern) {
+static element next_element(std::string_view& pattern) {
     const char c = pattern.front();
     pattern.remove_prefix(1);
     switch (c) {
@@ -48,7 +50,7 @@ element next_element(std::string_view& pattern) {
 }
 
 // Bytes compare as signed values. The upper bound of a range may start another one.
-bool in_set(char c, std::string_view set) {
+static bool in_set(char c, std::string_view set) {
     const bool negated = !set.empty() && set.front() == '~';
     if (negated) set.remove_prefix(1);
     const auto value = static_cast<signed char>(c);
@@ -63,7 +65,7 @@ bool in_set(char c, std::string_view set) {
 }
 
 // How many characters the element takes at a place of the text: 0 or 1, or -1 when it does not match there.
-int element_length(const element& e, std::string_view text, std::size_t at) {
+static int element_length(const element& e, std::string_view text, std::size_t at) {
     const bool at_end = at == text.size();
     switch (e.kind) {
         case line_end: return at_end || text[at] == '\n' ? 0 : -1;
@@ -75,7 +77,7 @@ int element_length(const element& e, std::string_view text, std::size_t at) {
     return -1;
 }
 
-std::vector<element> elements_of(std::string_view pattern) {
+static std::vector<element> elements_of(std::string_view pattern) {
     std::vector<element> elements;
     while (!pattern.empty()) {
         elements.push_back(next_element(pattern));
@@ -87,8 +89,6 @@ std::vector<element> elements_of(std::string_view pattern) {
     }
     return elements;
 }
-
-}  // namespace
 
 int match(std::string_view text, std::string_view pattern) {
     if (text.empty()) return 0;

@@ -96,7 +96,11 @@ bool new_file::put_in_place() {
     return sync_directory_of(path);
 }
 
+namespace {
+
 enum class content { of_the_file, output };
+
+}  // namespace
 
 // A colleague may have put a file there to read what comes out. Only who may read a new file, too, can go on
 // reading and writing his.

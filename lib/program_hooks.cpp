@@ -10,9 +10,7 @@
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
 
-namespace {
-
-void end_program(int status) {
+static void end_program(int status) {
     static bool ending = false;  // ending the session can itself fail and come back here
     if (!ending) {
         ending = true;
@@ -21,30 +19,28 @@ void end_program(int status) {
     std::exit(status);
 }
 
-void report_ioerror(std::string_view operation, const object_info*, int error, bool) {
+static void report_ioerror(std::string_view operation, const object_info*, int error, bool) {
     if (error == -1) error = errno;
     hooks.message(text_format("I/O error - %.*s (error=%d)", static_cast<int>(operation.size()),
                               operation.data(), error));
 }
 
-void report_text(const std::string& text) {
+static void report_text(const std::string& text) {
     hooks.message(text);
 }
 
-void print_message(const std::string& text) {
+static void print_message(const std::string& text) {
     std::puts(text.c_str());
     std::fflush(stdout);
 }
 
-int answer_nothing() {
+static int answer_nothing() {
     return 0;
 }
 
-std::string no_text() {
+static std::string no_text() {
     return {};
 }
-
-}  // namespace
 
 program_hooks hooks = {
     .tidy_up = end_program,

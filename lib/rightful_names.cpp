@@ -82,17 +82,17 @@ static int open_no_strangers_pipe(int folder, const std::string& path, int flags
 
 // --- links
 
-namespace {
-
-bool is_the_systems(int file) {  // /proc/self/fd/1 has no name to be followed
+static bool is_the_systems(int file) {  // /proc/self/fd/1 has no name to be followed
     struct statfs system;
     return fstatfs(file, &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-bool is_link(int file) {
+static bool is_link(int file) {
     struct stat status;
     return fstat(file, &status) == 0 && S_ISLNK(status.st_mode);
 }
+
+namespace {
 
 class walk {
   public:
@@ -116,6 +116,8 @@ class walk {
     std::vector<step> ahead;       // the next one last
     std::vector<uid_t> strangers;  // whose links lead to the file itself
 };
+
+}  // namespace
 
 void walk::go_on_to(std::string_view path) {
     if (path.starts_with('/') || !folder)
@@ -213,8 +215,6 @@ int walk::open_end(int flags, mode_t mode) {
     if (folder) errno = ahead.empty() ? ENOENT : ELOOP;
     return -1;
 }
-
-}  // namespace
 
 int open_rightly_named(const std::string& path, int flags, mode_t mode) {
     const int file =

@@ -52,20 +52,20 @@ struct machine {
     }
 };
 
-bool stays(int c) {
+}  // namespace
+
+static bool stays(int c) {
     return c == '\t' || c == '\n' || c == ' ' || c == '\0';
 }
 
 // Mirrors the lower-case letters onto themselves and all other bytes onto the others.
-int reflect(int c, int displacement) {
+static int reflect(int c, int displacement) {
     const bool is_letter = c >= 'a' && c <= 'z';
     int result = ('a' + 'z' + displacement - c) & 0xFF;
     if (is_letter && result > 'z') result -= 26;
     if (c > 'z' && result >= 'a' && result <= 'z') result += 26;
     return stays(result) ? c : result;
 }
-
-}  // namespace
 
 std::string txt_encrypt(std::string_view key, std::string_view text) {
     machine wheel_machine(key);

@@ -19,23 +19,21 @@
 #include "printmgr/screens/screens.h"
 #include "spool/mail/mail.h"
 
-namespace {
-
 using arguments = std::span<const std::string>;
 
-int status_of(bool succeeded) {
+static int status_of(bool succeeded) {
     return succeeded ? 0 : status_failed;
 }
 
 // Takes the first argument if it is that option. Only the first letter of an option counts.
-bool take_option(arguments& given, std::string_view option) {
+static bool take_option(arguments& given, std::string_view option) {
     const bool found = !given.empty() && given[0].starts_with(option);
     if (found) given = given.subspan(1);
     return found;
 }
 
 // Starts up in the directory of a report's path, if that has one; gives the report's name.
-std::string startup_for(const std::string& path, manager_options options) {
+static std::string startup_for(const std::string& path, manager_options options) {
     const std::string name(base_name(path));
     if (name.size() == path.size()) {
         startup(options);
@@ -53,13 +51,13 @@ std::string startup_for(const std::string& path, manager_options options) {
 }
 
 // A pattern has nine characters, unless it is the whole name of a file.
-std::string as_pattern(const std::string& name) {
+static std::string as_pattern(const std::string& name) {
     constexpr std::size_t longest_pattern = 9;
     return name.size() > longest_pattern && stored_file_exists(name) ? name : name.substr(0, longest_pattern);
 }
 
 // Names of nobody are passed over; without any other the program ends.
-addressees recipients_from(arguments names) {
+static addressees recipients_from(arguments names) {
     addressees to{create_mail_help(mail_help_everything), {}};
     for (const std::string& name : names) to.add(name);
     if (!to.empty()) return to;
@@ -69,7 +67,7 @@ addressees recipients_from(arguments names) {
 
 // --- One report ---
 
-bool print_named(report_file& report, const std::string& printer) {
+static bool print_named(report_file& report, const std::string& printer) {
     print_claim claim(report.facts.name);
     mess(txt::now_printing, report.facts.name + '-' + report.facts.title());
     print_setup setup;
@@ -80,7 +78,7 @@ bool print_named(report_file& report, const std::string& printer) {
     return print_report(report, setup, claim) && (is_growing || report.change_mode(true));
 }
 
-bool mail_named(report_file& report, arguments names) {
+static bool mail_named(report_file& report, arguments names) {
     const addressees to = recipients_from(names);
     mail_start(report.facts.title());
     mess(txt::now_mailing, report.facts.name + '-' + report.facts.title());
@@ -90,18 +88,18 @@ bool mail_named(report_file& report, arguments names) {
     return send2mail(report) && mail2user_list(to, false);
 }
 
-bool is_spool_name(std::string_view name) {
+static bool is_spool_name(std::string_view name) {
     return name.starts_with('#') || (is_xml_name(name) && name.find('.') == name.rfind('.'));
 }
 
 // Lists show the number of an XML report alone.
-std::string with_extension(const std::string& path) {
+static std::string with_extension(const std::string& path) {
     const std::string_view name = base_name(path);
     const bool is_number = !name.empty() && std::ranges::all_of(name, is_digit);
     return is_number ? path + ".xml" : path;
 }
 
-int spool_line_option(arguments given, const std::string& backing_screen = {}) {
+static int spool_line_option(arguments given, const std::string& backing_screen = {}) {
     const std::string path = given.empty() ? "" : with_extension(given[0]);
     if (!is_spool_name(base_name(path))) return status_usage;
     given = given.subspan(1);
@@ -117,7 +115,7 @@ int spool_line_option(arguments given, const std::string& backing_screen = {}) {
     return status_of(report && (mails ? mail_named(*report, given) : print_named(*report, given[0])));
 }
 
-int view_line_option(arguments given) {
+static int view_line_option(arguments given) {
     if (given.empty()) return status_failed;
     const std::string pattern = as_pattern(startup_for(given[0], {}));
     report_list list = create_report_list(search_pattern(pattern), "");
@@ -131,7 +129,7 @@ int view_line_option(arguments given) {
     return 0;
 }
 
-int text_line_option(arguments given) {
+static int text_line_option(arguments given) {
     const converted_form format = take_option(given, "-h") ? converted_form::html : converted_form::text;
     const bool quiet = take_option(given, "-q");
     if (given.size() < 2) return status_usage;
@@ -146,14 +144,14 @@ int text_line_option(arguments given) {
 
 // --- All reports of a user ---
 
-report_list reports_of(const std::string& owner) {
+static report_list reports_of(const std::string& owner) {
     report_list list = create_report_list(search_pattern(""), owner);
     if (list.size() > 0) return list;
     mess(txt::no_reports_for_user);
     tidy_up(0);
 }
 
-int delete_line_option(arguments given) {
+static int delete_line_option(arguments given) {
     constexpr std::int64_t usual_days = 7, longest_days = 1'000'000;
     if (given.size() > 2) return status_usage;
     bool everybodys = false;
@@ -170,7 +168,7 @@ int delete_line_option(arguments given) {
     return status_of(del_reports(list, everybodys, days));
 }
 
-int print_line_option(arguments given, bool batched_only) {
+static int print_line_option(arguments given, bool batched_only) {
     startup({.without_screen = true});
     print_setup setup;
     if (!given.empty()) setup.printer = given[0];
@@ -178,7 +176,7 @@ int print_line_option(arguments given, bool batched_only) {
     return status_of(do_print_all(list, setup, batched_only));
 }
 
-int batch_line_option(arguments given) {
+static int batch_line_option(arguments given) {
     if (!take_option(given, "-m")) return print_line_option(given, true);
     if (given.empty()) return status_usage;
     startup({.without_screen = true});
@@ -188,19 +186,19 @@ int batch_line_option(arguments given) {
 
 // --- The screens ---
 
-int run_manager(manager_options options) {
+static int run_manager(manager_options options) {
     options.choose_directory = true;
     startup(options);
     print_utility({});
     return 0;
 }
 
-int tempfile_line_option(arguments given) {
+static int tempfile_line_option(arguments given) {
     if (given.size() == 1) return run_manager({.backing_screen = given[0]});
     return given.size() == 2 ? spool_line_option(given.subspan(1), given[0]) : status_usage;
 }
 
-int run(arguments given) {
+static int run(arguments given) {
     if (given.empty()) return run_manager({});
     if (take_option(given, "-v")) return view_line_option(given);
     if (take_option(given, "-d")) return delete_line_option(given);
@@ -213,8 +211,6 @@ int run(arguments given) {
     restricted_access = take_option(given, "-r");
     return spool_line_option(given);
 }
-
-}  // namespace
 
 int main(int count, char** words) {
     fill_standard_files();

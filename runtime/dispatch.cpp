@@ -163,7 +163,7 @@ static std::uintptr_t find_stack_floor() {
     const auto top = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
     return top - size + std::min(size / 2, megabyte);
 }
-static const std::uintptr_t stack_floor = find_stack_floor();
+const std::uintptr_t stack_floor = find_stack_floor();
 
 [[noreturn, gnu::noinline]] static void too_deep() {
     miscerror("Procedures call each other without end");

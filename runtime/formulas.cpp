@@ -10,9 +10,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/program/table_access.h"
 
-namespace {
-
-number_form form_of(field_desc desc) {
+static number_form form_of(field_desc desc) {
     if ((desc & fd_numeric) == fd_packed && bytesize(desc) <= 1 + pairs_in_word) return number_form::packed;
     if (!(desc & fd_binary)) return number_form::other;
     switch (bytesize(desc)) {
@@ -23,7 +21,7 @@ number_form form_of(field_desc desc) {
     }
 }
 
-operand literal_operand(const std::uint8_t* op) {
+static operand literal_operand(const std::uint8_t* op) {
     operand literal;
     literal.desc = get(op, op_literal_operands::desc);
     literal.type = is_numeric(literal.desc) ? column_type::numeric : column_type::alpha;
@@ -39,6 +37,8 @@ operand literal_operand(const std::uint8_t* op) {
     return literal;
 }
 
+namespace {
+
 struct arithmetic {
     op_code code;
     action with_operand, with_stacked;
@@ -51,13 +51,15 @@ constexpr arithmetic arithmetic_steps[] = {
     {op_remainder, action::remainder, action::remainder_of_stacked},
 };
 
-const arithmetic* arithmetic_of(int code) {
+}  // namespace
+
+static const arithmetic* arithmetic_of(int code) {
     const auto found = std::ranges::find(arithmetic_steps, code, &arithmetic::code);
     return found == std::end(arithmetic_steps) ? nullptr : found;
 }
 
 // The operation after which a chain of AND and OR goes on once `truth` is known.
-op_link skip_cond_chain(op_link condition, bool truth) {
+static op_link skip_cond_chain(op_link condition, bool truth) {
     op_link last = condition;
     for (const auto link : table_list(prg->table, condition, op_condition::consumer)) {
         last = link;
@@ -65,6 +67,8 @@ op_link skip_cond_chain(op_link condition, bool truth) {
     }
     return last;
 }
+
+namespace {
 
 class translator {
   public:

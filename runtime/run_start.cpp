@@ -34,7 +34,7 @@ static const char* own_usage = "";
 static int lowered_security = -1;
 static char given_group = 0;
 
-static const option common_options[] = {
+const option common_options[] = {
     {'l', option_value::none, [](const std::string&) { started_with.logs_keys = true; }},
     {'c', option_value::none, [](const std::string&) { dont_check = 1; }},
     {'t', option_value::required, set_input_timeout},

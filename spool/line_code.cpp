@@ -4,8 +4,8 @@
 #include <utility>
 
 // In the order of their bits in the coded byte, from the lowest.
-static constexpr report_attr coded_order[] = {attr_underline, attr_bold,        attr_italic,      attr_dim,
-                                              attr_subscript, attr_superscript, attr_line_drawing};
+constexpr report_attr coded_order[] = {attr_underline, attr_bold,        attr_italic,      attr_dim,
+                                       attr_subscript, attr_superscript, attr_line_drawing};
 
 std::uint8_t coded_attributes(report_attr attributes) {
     std::uint8_t coded = 0x80;  // so that it is never taken for the end of a line

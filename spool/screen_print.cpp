@@ -12,10 +12,8 @@
 #include "lib/site/paths.h"
 #include "spool/spool.h"
 
-namespace {
-
 // Reports know only single lines. The whole cell counts: a bold line is none.
-char map_box_char(cell drawn) {
+static char map_box_char(cell drawn) {
     const struct {
         box_code code;
         std::initializer_list<cell> forms;
@@ -38,12 +36,16 @@ char map_box_char(cell drawn) {
     return ' ';
 }
 
+namespace {
+
 struct column {
     char character;
     report_attr attributes;
 };
 
-column column_for(cell shown) {
+}  // namespace
+
+static column column_for(cell shown) {
     // With data borders the alternate character set says other things than "a line".
     constexpr cell button = A_ALTCHARSET | A_REVERSE;
     if (shown & A_DATA_AREA) shown &= ~(A_DATA_AREA | A_ALTCHARSET);
@@ -61,7 +63,7 @@ column column_for(cell shown) {
 }
 
 // What could not be written makes `fin_sf` fail.
-void print_screen_lines(spool_ctx& report) {
+static void print_screen_lines(spool_ctx& report) {
     skip_sf(report, curscr->beg_row);
     for (const cell* line : curscr->line) {
         int at = 0;
@@ -78,8 +80,6 @@ void print_screen_lines(spool_ctx& report) {
         skip_sf(report, 1);
     }
 }
-
-}  // namespace
 
 int print_screen() {
     constexpr int normal_width = 80, widest = 132;

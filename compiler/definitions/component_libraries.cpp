@@ -15,29 +15,29 @@
 #include "lib/table/table_view.h"
 #include "lib/text.h"
 
-namespace {
-
 using file_bytes = std::vector<std::uint8_t>;
 
-std::string_view name_of(code_link routine) {
+static std::string_view name_of(code_link routine) {
     return code_text(get_code(routine, screen_rec::s_name));
 }
-bool is_defined(code_link routine) {
+static bool is_defined(code_link routine) {
     return (get_code(routine, screen_rec::s_flags) & screen_rec::kind) != 0;
 }
 
 template <class Action>
-void for_each_routine(Action action) {
+static void for_each_routine(Action action) {
     for (const code_link routine : code_list(get_code(0, op_header::h_screens), screen_rec::s_next))
         action(routine);
 }
 
 // What a library may supply or see replaced.
-bool may_be_external(code_link routine) {
+static bool may_be_external(code_link routine) {
     return !is_defined(routine) || get_code(routine, screen_rec::s_export) != 0;
 }
 
 // --- reading a library ---
+
+namespace {
 
 struct component_library {
     code_link entry = 0;  // library_rec of this program
@@ -48,26 +48,28 @@ struct component_library {
     std::unordered_map<std::string_view, std::uint32_t> exported;
 };
 
-std::optional<file_bytes> read_file(const std::string& path) {
+}  // namespace
+
+static std::optional<file_bytes> read_file(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     if (!file || std::filesystem::is_directory(path)) return std::nullopt;
     return file_bytes(std::istreambuf_iterator<char>(file), {});
 }
 
 // The file that replaces routines of a library has the library's name, in another directory.
-bool is_override_file(const std::string& output, const std::string& library_file) {
+static bool is_override_file(const std::string& output, const std::string& library_file) {
     if (!output.ends_with(library_file)) return false;
     const std::size_t before = output.size() - library_file.size();
     return before == 0 || output[before - 1] == '/' || output[before - 1] == '\\';
 }
 
-bool is_same_file(const std::string& a, const std::string& b) {
+static bool is_same_file(const std::string& a, const std::string& b) {
     std::error_code missing;
     return a == b || std::filesystem::equivalent(a, b, missing);
 }
 
 // False when there is nothing to bind: no such library, which is reported, or the one that is being compiled.
-bool read_library(component_library& library) {
+static bool read_library(component_library& library) {
     const std::string output = swap_environ(paths_of(filename).table);
     std::string file = library.name;
     change_ext(file, ".op6");
@@ -97,7 +99,7 @@ bool read_library(component_library& library) {
     return false;
 }
 
-void find_exported(component_library& library) {
+static void find_exported(component_library& library) {
     const table_view& table = library.table;
     for (std::uint32_t routine : table_list(table, table.header(op_header::h_screens), screen_rec::s_next))
         if (table.get(routine, screen_rec::s_options) & screen_rec::exported)
@@ -107,7 +109,8 @@ void find_exported(component_library& library) {
 // --- binding ---
 
 // Compares what this program's calls pass with what the library's routine declares.
-void check_list(const component_library& library, code_link routine, std::uint32_t external, be24_at list) {
+static void check_list(const component_library& library, code_link routine, std::uint32_t external,
+                       be24_at list) {
     const table_view& table = library.table;
     code_link passed = get_code(routine, list);
     std::string place(name_of(routine));
@@ -129,7 +132,7 @@ void check_list(const component_library& library, code_link routine, std::uint32
     if (passed != 0) outerr_ex(ce_parameter_list_mismatch, place);
 }
 
-void bind_routine(const component_library& library, code_link routine) {
+static void bind_routine(const component_library& library, code_link routine) {
     const auto found = library.exported.find(short_name(name_of(routine)));
     if (found == library.exported.end()) return;
     const std::uint32_t external = found->second;
@@ -151,7 +154,7 @@ void bind_routine(const component_library& library, code_link routine) {
     give_export_number(routine);
 }
 
-void bind_library(code_link entry) {
+static void bind_library(code_link entry) {
     component_library library;
     library.entry = entry;
     library.name = code_text(get_code(entry, library_rec::name));
@@ -168,14 +171,14 @@ void bind_library(code_link entry) {
 
 // --- reports ---
 
-bool is_used(code_link routine) {
+static bool is_used(code_link routine) {
     return (get_code(routine, screen_rec::s_review) & screen_rec::referenced) ||
            (get_code(routine, screen_rec::s_options) & screen_rec::exported) ||
            (get_code(routine, screen_rec::s_flags) & screen_rec::api) ||
            get_code(0, op_header::h_main) == routine;
 }
 
-void check_routine(code_link routine) {
+static void check_routine(code_link routine) {
     const bool exported = (get_code(routine, screen_rec::s_options) & screen_rec::exported) != 0;
     if (!is_defined(routine) && get_code(routine, screen_rec::s_library) == 0) {
         errword = name_of(routine);
@@ -187,8 +190,6 @@ void check_routine(code_link routine) {
         warn_msg("Component library overrides must be defined with EXPORT", name_of(routine));
     }
 }
-
-}  // namespace
 
 void undef_scr() {
     bool external = false;

@@ -54,8 +54,13 @@ struct test_file {
         return dictionary;
     }
 };
-test_file objects, fields, layouts, keys, texts;
-std::function<void()> after_reading_a_key;  // what another program does then
+
+}  // namespace
+
+static test_file objects, fields, layouts, keys, texts;
+static std::function<void()> after_reading_a_key;  // what another program does then
+
+namespace {
 
 struct test_dictionaries {
     explicit test_dictionaries(int count) {
@@ -127,7 +132,9 @@ struct test_dictionaries {
     }
 };
 
-std::string linked_fields(const test_source& source, std::string_view object) {
+}  // namespace
+
+static std::string linked_fields(const test_source& source, std::string_view object) {
     const table_view& table = source.table;
     std::string shown;
     for (std::uint32_t link : table_list(table, table.get(find_object(source, object), object_rec::o_fldobj),
@@ -138,8 +145,6 @@ std::string linked_fields(const test_source& source, std::string_view object) {
     }
     return shown;
 }
-
-}  // namespace
 
 int open_dict(const std::string&, bool) {
     return 0;

@@ -8,16 +8,14 @@
 #include "language/type_words.h"
 #include "lib/values/value_format.h"
 
-namespace {
-
 constexpr int largest_field = 32767;
 constexpr int case_flags = field_rec::upper_case | field_rec::lower_case | field_rec::right_justify;
 
-constexpr field_desc any_amount(field_desc storage) {
+static constexpr field_desc any_amount(field_desc storage) {
     return make_desc(storage | fd_signed, 14, 4);
 }
 
-void picture_clause(code_link field) {
+static void picture_clause(code_link field) {
     if (get_code(field, field_rec::f_desc) != 0) {
         clause_fault(ce_clause_duplicate);
         return;
@@ -26,7 +24,7 @@ void picture_clause(code_link field) {
     if (dopic(form, nullptr) == picture_plain) put_code(field, field_rec::f_desc, form.desc);
 }
 
-void type_clause(code_link field) {
+static void type_clause(code_link field) {
     if (get_code(field, field_rec::f_type) != column_type::none) {
         clause_fault(ce_clause_duplicate);
         return;
@@ -40,7 +38,7 @@ void type_clause(code_link field) {
     consume();  // STRING also starts a statement
 }
 
-void copy_field(code_link field, code_link model) {
+static void copy_field(code_link field, code_link model) {
     auto copy = [&](auto place) { put_code(field, place, get_code(model, place)); };
     copy(field_rec::f_fldid);
     copy(field_rec::f_ldictno);
@@ -50,7 +48,7 @@ void copy_field(code_link field, code_link model) {
     if (get_code(field, field_rec::f_occurs) == 0) copy(field_rec::f_occurs);
 }
 
-void copy_dictionary_field(code_link field, int dictionary) {
+static void copy_dictionary_field(code_link field, int dictionary) {
     const std::uint8_t* record = dict.fld.data();
     put_code(field, field_rec::f_ldictno, dictionary);
     put_code(field, field_rec::f_fldid, get(record, dict_field::fld_id));
@@ -61,7 +59,7 @@ void copy_dictionary_field(code_link field, int dictionary) {
         put_code(field, field_rec::f_occurs, get(record, dict_field::fld_occurs));
 }
 
-void like_clause(code_link field) {
+static void like_clause(code_link field) {
     if (get_code(field, field_rec::f_type) != column_type::none || get_code(field, field_rec::f_desc) != 0 ||
         get_code(field, field_rec::f_flags) != 0) {
         clause_fault(ce_clause_duplicate);
@@ -87,7 +85,7 @@ void like_clause(code_link field) {
     if (get_code(field, field_rec::f_occurs) == 0) put_code(field, field_rec::f_occurs, 1);
 }
 
-void occurs_clause(code_link field) {
+static void occurs_clause(code_link field) {
     getword();
     if (wordid != w_number || decimals(word_desc) != 0 || word_num < 1 || word_num > largest_field) {
         missing_fault(ce_occurrence_invalid);
@@ -97,13 +95,13 @@ void occurs_clause(code_link field) {
     skip_word(kw_times);
 }
 
-void case_clause(code_link field, int flag, int other) {
+static void case_clause(code_link field, int flag, int other) {
     int flags = get_code(field, field_rec::f_flags);
     if (flags & other) warning(ce_both_cases_specified);
     put_code(field, field_rec::f_flags, (flags & ~other) | flag);
 }
 
-void text_clause(code_link field, be24_at place) {
+static void text_clause(code_link field, be24_at place) {
     once(field, place);
     take_is();
     if (getword() == w_string)
@@ -113,7 +111,7 @@ void text_clause(code_link field, be24_at place) {
 }
 
 // False when the word belongs to what stands around the definition.
-bool field_clause(code_link field, bool local) {
+static bool field_clause(code_link field, bool local) {
     switch (wordid) {
         case kw_picture: picture_clause(field); return true;
         case kw_type: type_clause(field); return true;
@@ -135,7 +133,7 @@ bool field_clause(code_link field, bool local) {
     }
 }
 
-field_desc storage_of_type(column_type type, field_desc desc) {
+static field_desc storage_of_type(column_type type, field_desc desc) {
     constexpr field_desc sizes = fd_rounded | fd_signed | fd_integers | fd_decimals;
     if (!is_numeric(desc)) return desc;
     switch (type) {
@@ -146,7 +144,7 @@ field_desc storage_of_type(column_type type, field_desc desc) {
     }
 }
 
-void settle_type(code_link field) {
+static void settle_type(code_link field) {
     column_type type = get_code(field, field_rec::f_type);
     field_desc desc = get_code(field, field_rec::f_desc);
     if (type != column_type::none && desc != 0) {
@@ -165,7 +163,7 @@ void settle_type(code_link field) {
     conflict_if(is_numeric(desc) && (get_code(field, field_rec::f_flags) & case_flags));
 }
 
-void settle_size(code_link field) {
+static void settle_size(code_link field) {
     if (get_code(field, field_rec::f_occurs) == 0) put_code(field, field_rec::f_occurs, 1);
     int size = bytesize(get_code(field, field_rec::f_desc));
     if (size * get_code(field, field_rec::f_occurs) > largest_field) {
@@ -175,7 +173,7 @@ void settle_size(code_link field) {
     put_code(field, field_rec::f_size, size);
 }
 
-code_link new_field(const std::string& name) {
+static code_link new_field(const std::string& name) {
     const code_link name_text = putstr(short_name(name));
     const code_link field = getbss(field_rec::size);
     const int number = take_number(op_header::h_nfields);
@@ -186,8 +184,6 @@ code_link new_field(const std::string& name) {
     put_code(field, field_rec::f_ldictno, -1);
     return field;
 }
-
-}  // namespace
 
 field_desc default_desc(column_type type) {
     switch (type) {

@@ -14,7 +14,7 @@
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
-static constexpr int most_local_storage = 65500;
+constexpr int most_local_storage = 65500;
 
 static std::unordered_map<std::string_view, code_link> known_fields;  // names lie in the code area
 static code_link last_field;                                          // of the program's list

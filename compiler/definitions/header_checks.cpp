@@ -5,13 +5,11 @@
 #include "compiler/screens/screens.h"
 #include "compiler/select/selects.h"
 
-namespace {
-
-int review(code_link routine) {
+static int review(code_link routine) {
     return get_code(routine, screen_rec::s_review);
 }
 
-void check_objects(code_link routine) {
+static void check_objects(code_link routine) {
     const bool primary = get_code(routine, screen_rec::s_primary) != 0;
     const bool select = get_code(routine, screen_rec::s_select) != 0;
     const bool has_review = (review(routine) & screen_rec::has_review) != 0;
@@ -19,14 +17,14 @@ void check_objects(code_link routine) {
         outerr(ce_primary_object_required);
 }
 
-void check_lists(const routine_header& header) {
+static void check_lists(const routine_header& header) {
     if (!header.params_given && get_code(header.routine, screen_rec::s_params) != 0)
         outerr(ce_parameter_list_mismatch);
     if (!header.returns_given && get_code(header.routine, screen_rec::s_returns) != 0)
         outerr(ce_parameter_list_mismatch);
 }
 
-void check_window(const routine_header& header) {
+static void check_window(const routine_header& header) {
     const code_link routine = header.routine;
     if (header.negative_position && header.whole_screen) {
         put_code(routine, screen_rec::s_window_bottom, 255);
@@ -38,12 +36,12 @@ void check_window(const routine_header& header) {
     if (get_code(routine, screen_rec::s_title) != 0) warn_msg("TITLE requires WINDOW to be specified");
 }
 
-int mode_flags(code_link entry) {
+static int mode_flags(code_link entry) {
     return entry == 0 ? 0 : get_code(get_code(entry, list_rec::item), mode_rec::m_flags);
 }
 
 // A review area that grows upwards offers the previous records first.
-void order_modes(code_link routine) {
+static void order_modes(code_link routine) {
     if (!(review(routine) & (screen_rec::bottom_to_top | screen_rec::from_end))) return;
     const code_link first = get_code(routine, screen_rec::s_modes);
     const code_link second = first == 0 ? 0 : get_code(first, list_rec::next);
@@ -53,15 +51,13 @@ void order_modes(code_link routine) {
     put_code(second, list_rec::item, mode);
 }
 
-void settle_primary(code_link routine) {
+static void settle_primary(code_link routine) {
     const code_link primary = get_code(routine, screen_rec::s_primary);
     if (primary == 0) return;
     if (get_code(routine, screen_rec::s_modes) == 0) obj_modes = any_access;
     add_object_flags(primary, obj_modes);
     if (get_code(routine, screen_rec::s_select) == 0) finish_conv_primary();
 }
-
-}  // namespace
 
 void check_routine_header(const routine_header& header) {
     constexpr int review_options =

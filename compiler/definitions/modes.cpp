@@ -57,15 +57,20 @@ void add_mod_ml(std::string_view name) {
 
 // --- MODE ---
 
+namespace {
+
 // Clauses that say what a mode does, with those that they exclude. Modes that need a current record may allow
 // several of the others.
 struct mode_kind_row {
     word_id keyword;
     int flags, excluded;
 };
-static constexpr int search_kinds = mode_rec::find | mode_rec::next_scr | mode_rec::prev_scr;
-static constexpr int entry_kinds = mode_rec::entry | mode_rec::correct;
-static constexpr mode_kind_row mode_kinds[] = {
+
+}  // namespace
+
+constexpr int search_kinds = mode_rec::find | mode_rec::next_scr | mode_rec::prev_scr;
+constexpr int entry_kinds = mode_rec::entry | mode_rec::correct;
+constexpr mode_kind_row mode_kinds[] = {
     {kw_entry, mode_rec::entry, search_kinds | mode_rec::remove | mode_rec::duplicate},
     {kw_entry_once, mode_rec::entry | mode_rec::once, search_kinds | mode_rec::remove | mode_rec::duplicate},
     {kw_correct, mode_rec::correct, search_kinds | mode_rec::remove | mode_rec::duplicate},

@@ -11,11 +11,16 @@
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 
+namespace {
+
 // The records of the dictionary's objects, as they were when the source first named them.
 struct dictionary_object {
     int dictionary;
     decltype(dict.obj) record;
 };
+
+}  // namespace
+
 static std::vector<dictionary_object> read_objects;
 
 void reset_objects() {

@@ -17,21 +17,23 @@ struct object_definition {
     bool joins_given = false, no_joins = false, no_rowid = false;
 };
 
+}  // namespace
+
 // FILE, VERSION, SEPARATOR: the literal that must follow.
-bool read_literal() {
+static bool read_literal() {
     take_is();
     if (getword() == w_string) return true;
     missing_fault(ce_alpha_literal_expected);
     return false;
 }
 
-void character_clause(code_link object, byte_at field) {
+static void character_clause(code_link object, byte_at field) {
     if (!read_literal()) return;
     if (word.size() != 1) outerr(ce_alpha_literal_invalid);
     put_code(object, field, word.empty() ? 0 : static_cast<std::uint8_t>(word[0]));
 }
 
-char type_letter(word_id id) {
+static char type_letter(word_id id) {
     switch (id) {
         case kw_c_isam_dat: return 'C';
         case kw_db_sequential: return 'D';
@@ -47,7 +49,7 @@ char type_letter(word_id id) {
     }
 }
 
-void type_clause(code_link object) {
+static void type_clause(code_link object) {
     take_is();
     getword();
     const char letter = type_letter(wordid);
@@ -59,7 +61,7 @@ void type_clause(code_link object) {
     if (letter != 'I' && letter != 'M') put_code(object, object_rec::o_keylist, 0);
 }
 
-void joins_clause(object_definition& definition, bool no_joins) {
+static void joins_clause(object_definition& definition, bool no_joins) {
     conflict_if(definition.joins_given);
     definition.joins_given = true;
     definition.no_joins = no_joins;
@@ -67,7 +69,7 @@ void joins_clause(object_definition& definition, bool no_joins) {
 
 // --- LIKE ---
 
-void copy_object(code_link object, code_link model) {
+static void copy_object(code_link object, code_link model) {
     put_code(object, object_rec::o_like, model);
     auto copy = [&](auto field) { put_code(object, field, get_code(model, field)); };
     const bool named_after_itself =
@@ -87,7 +89,7 @@ void copy_object(code_link object, code_link model) {
         link_field(object, get_code(link, fldobj_rec::fo_field), get_code(link, fldobj_rec::fo_offs));
 }
 
-void like_clause(object_definition& definition) {
+static void like_clause(object_definition& definition) {
     const code_link object = definition.object;
     once(object, object_rec::o_record);
     if (getword() != w_name) {
@@ -114,14 +116,14 @@ void like_clause(object_definition& definition) {
 
 // --- RECORD ---
 
-bool is_linked(code_link object, code_link field) {
+static bool is_linked(code_link object, code_link field) {
     for (const code_link link : code_list(get_code(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
         if (get_code(link, fldobj_rec::fo_field) == field) return true;
     return false;
 }
 
 // The field that an entry names or defines; 0 when there is none, which is then reported.
-code_link record_field() {
+static code_link record_field() {
     const std::string name = word;
     const code_link known = getcache(name);
     getword();
@@ -137,7 +139,7 @@ code_link record_field() {
     return has_clauses ? fld_definition(name, false) : get_fld(name);
 }
 
-void check_column_name(code_link object, code_link field) {
+static void check_column_name(code_link object, code_link field) {
     const auto column_of = [](code_link of) {
         return code_text(get_code(of, field_rec::f_dbname)).substr(0, 16);
     };
@@ -151,7 +153,7 @@ void check_column_name(code_link object, code_link field) {
     }
 }
 
-void record_clause(code_link object) {
+static void record_clause(code_link object) {
     take_is();
     add_object_flags(object, object_rec::fields_complete);
     if (get_code(object, object_rec::o_record) != 0) {
@@ -181,12 +183,12 @@ void record_clause(code_link object) {
 
 // --- KEY ---
 
-int key_count(code_link object) {
+static int key_count(code_link object) {
     return static_cast<int>(code_list(get_code(object, object_rec::o_keylist), key_rec::next).size());
 }
 
 // The fields of a key; -1 when one is unknown.
-int key_fields(code_link object, code_link key) {
+static int key_fields(code_link object, code_link key) {
     int count = 0;
     for (getword(); wordid == w_name; getword(), count++) {
         const code_link field = get_fld(word);
@@ -202,7 +204,7 @@ int key_fields(code_link object, code_link key) {
     return count;
 }
 
-void key_clause(code_link object) {
+static void key_clause(code_link object) {
     take_is();
     const int number = key_count(object) + 1;
     const code_link key = add_key(object, number, 0);
@@ -226,7 +228,7 @@ void key_clause(code_link object) {
 
 // --- the statement ---
 
-void object_clause(object_definition& definition) {
+static void object_clause(object_definition& definition) {
     const code_link object = definition.object;
     switch (wordid) {
         case kw_field_joins: return joins_clause(definition, false);
@@ -248,7 +250,7 @@ void object_clause(object_definition& definition) {
     }
 }
 
-void settle_flags(const object_definition& definition) {
+static void settle_flags(const object_definition& definition) {
     int flags = get_code(definition.object, object_rec::o_flags);
     if (definition.joins_given) flags &= ~object_rec::no_joins;
     if (definition.no_joins) flags |= object_rec::no_joins;
@@ -257,21 +259,21 @@ void settle_flags(const object_definition& definition) {
 }
 
 // Unless the object is NO-JOINS, its fields live in its record.
-void place_fields(code_link object) {
+static void place_fields(code_link object) {
     if (get_code(object, object_rec::o_flags) & object_rec::no_joins) return;
     for (const code_link link : code_list(get_code(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
         put_code(get_code(link, fldobj_rec::fo_field), field_rec::f_addr,
                  get_code(object, object_rec::o_record) + get_code(link, fldobj_rec::fo_offs));
 }
 
-void copy_keys(code_link object, code_link model) {
+static void copy_keys(code_link object, code_link model) {
     for (const code_link key : code_list(get_code(model, object_rec::o_keylist), key_rec::next)) {
         const code_link copy = add_key(object, get_code(key, key_rec::number), get_code(key, key_rec::flags));
         put_code(copy, key_rec::parts, get_code(key, key_rec::parts));
     }
 }
 
-void settle_keys(const object_definition& definition) {
+static void settle_keys(const object_definition& definition) {
     const code_link object = definition.object;
     const bool has_keys = get_code(object, object_rec::o_keylist) != 0;
     if (!has_file_type(object, "IM")) {
@@ -284,8 +286,6 @@ void settle_keys(const object_definition& definition) {
         if (get_code(object, object_rec::o_keylist) == 0) outerr(ce_object_without_keys);
     }
 }
-
-}  // namespace
 
 void doobject() {
     if (getword() != w_name) {

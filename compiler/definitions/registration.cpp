@@ -18,12 +18,14 @@ struct program_object {
 };
 constexpr int highest_program = 0x7FFF, most_attempts = 6;
 
-std::string program_name() {
+}  // namespace
+
+static std::string program_name() {
     std::string name = filename.substr(filename.find_last_of('/') + 1);
     return remove_ext(name).substr(0, program_relation::name_length);
 }
 
-void set_program_key() {
+static void set_program_key() {
     put_text({dict.prog_r.data(), program_relation::name_length}, program_name());
     put_text({dict.prog_r.data() + program_relation::name_length, program_relation::system_length},
              std::string_view(cmp_options.sysname).substr(0, program_relation::system_length));
@@ -31,7 +33,7 @@ void set_program_key() {
 
 // The program's number in a dictionary. New programs count down from the highest number; somebody else may
 // take the same one at the same time. 0 when it can't be entered.
-int program_number(int dictionary) {
+static int program_number(int dictionary) {
     set_program_key();
     if (get_pr(dictionary, 1) >= 0) return get(dict.prog_r.data(), program_relation::prog_id);
     int number = highest_program;
@@ -48,7 +50,7 @@ int program_number(int dictionary) {
     return 0;
 }
 
-void forget_objects(int dictionary, int program) {
+static void forget_objects(int dictionary, int program) {
     dict.po_r.fill(0);
     put(dict.po_r.data(), program_object::prog_id, program);
     pos_po(dictionary, 1);
@@ -56,7 +58,7 @@ void forget_objects(int dictionary, int program) {
         del_po(dictionary);
 }
 
-int usage_of(code_link object) {
+static int usage_of(code_link object) {
     const int flags = get_code(object, object_rec::o_flags);
     int usage = 0;
     if (flags & object_rec::open_lock) usage |= 0x01;
@@ -67,7 +69,7 @@ int usage_of(code_link object) {
     return usage;
 }
 
-bool enter_object(int dictionary, int program, code_link object) {
+static bool enter_object(int dictionary, int program, code_link object) {
     auto set_key = [&] {
         put(dict.po_r.data(), program_object::prog_id, program);
         put(dict.po_r.data(), program_object::obj_id, get_code(object, object_rec::o_id));
@@ -87,7 +89,7 @@ bool enter_object(int dictionary, int program, code_link object) {
     return false;
 }
 
-bool register_in(int dictionary) {
+static bool register_in(int dictionary) {
     const int program = program_number(dictionary);
     if (program == 0) return false;
     forget_objects(dictionary, program);
@@ -97,8 +99,6 @@ bool register_in(int dictionary) {
             return false;
     return true;
 }
-
-}  // namespace
 
 void register_program() {
     if (cmp_options.prog_object)

@@ -22,12 +22,16 @@ bool is_listed(code_link first, code_link end, code_link field) {
     return false;
 }
 
+namespace {
+
 // A list being compared with the entries that earlier calls made.
 struct checked_list {
     be24_at head;
     code_link expected = 0;  // the entry that the next field must match
     bool checking = false;
 };
+
+}  // namespace
 
 static void add_entry(code_link routine, const checked_list& list, code_link field) {
     const code_link entry = getbss(param_rec::size);

@@ -8,21 +8,21 @@
 #include "compiler/screens/screens.h"
 #include "compiler/select/selects.h"
 
-namespace {
-
 constexpr int least_review_lines = 25;  // a review area of so many rows fills the screen
 
-int options(code_link routine) {
+static int options(code_link routine) {
     return get_code(routine, screen_rec::s_options);
 }
-int review(code_link routine) {
+static int review(code_link routine) {
     return get_code(routine, screen_rec::s_review);
 }
-int flags(code_link routine) {
+static int flags(code_link routine) {
     return get_code(routine, screen_rec::s_flags);
 }
 
 // --- clauses that only set bits ---
+
+namespace {
 
 enum class valid_in {
     any,
@@ -68,8 +68,10 @@ constexpr bits_clause bits_clauses[] = {
     {kw_tree_view, valid_in::menus, screen_rec::s_flags, screen_rec::tree_view},
 };
 
+}  // namespace
+
 // Where a screen starts to show records can be said in one way only.
-bool contradicts_start(code_link routine, word_id keyword) {
+static bool contradicts_start(code_link routine, word_id keyword) {
     const bool starts_on_current = (flags(routine) & screen_rec::start_on_current_record) != 0;
     switch (keyword) {
         case kw_review_from_end: return starts_on_current || get_code(routine, screen_rec::s_select) != 0;
@@ -80,7 +82,7 @@ bool contradicts_start(code_link routine, word_id keyword) {
     }
 }
 
-void set_bits(code_link routine, const bits_clause& clause) {
+static void set_bits(code_link routine, const bits_clause& clause) {
     conflict_if((get_code(routine, clause.place) & clause.excluded) ||
                 contradicts_start(routine, clause.keyword));
     add_bits(routine, clause.place, clause.bits);
@@ -88,7 +90,7 @@ void set_bits(code_link routine, const bits_clause& clause) {
 
 // --- modes ---
 
-void allowed_modes() {
+static void allowed_modes() {
     take_is();
     do {
         getword();
@@ -102,7 +104,7 @@ void allowed_modes() {
 
 // --- places and sizes ---
 
-bool coordinates(std::uint8_t* record) {
+static bool coordinates(std::uint8_t* record) {
     if (getword() != kw_at_sign) {
         missing_fault(ce_row_column_range);
         return false;
@@ -110,14 +112,14 @@ bool coordinates(std::uint8_t* record) {
     return get_coords(record, false) == 0;
 }
 
-void put_in_order(code_link routine, be24_at low, be24_at high) {
+static void put_in_order(code_link routine, be24_at low, be24_at high) {
     const std::uint32_t first = get_code(routine, low), last = get_code(routine, high);
     if (is_chain(first) || is_chain(last) || first <= last) return;
     put_code(routine, low, last);
     put_code(routine, high, first);
 }
 
-void window_clause(routine_header& header) {
+static void window_clause(routine_header& header) {
     const code_link routine = header.routine;
     conflict_if(get_code(routine, screen_rec::s_window) != 0 ||
                 (flags(routine) & screen_rec::leave_parent_screen));
@@ -143,7 +145,7 @@ void window_clause(routine_header& header) {
 }
 
 // BUTTON-SIZE and WINDOW-POSITION. False when the definition can't go on.
-bool number_clause(code_link routine, be24_at place, bool& negative) {
+static bool number_clause(code_link routine, be24_at place, bool& negative) {
     once(routine, place);
     take_is();
     bool literal = false;
@@ -158,7 +160,7 @@ bool number_clause(code_link routine, be24_at place, bool& negative) {
 
 // --- the review area ---
 
-bool whole_number(int lowest, int highest, bool& valid) {
+static bool whole_number(int lowest, int highest, bool& valid) {
     if (getword() != w_number) {
         missing_fault(ce_numeric_literal_expected);
         return false;
@@ -168,7 +170,7 @@ bool whole_number(int lowest, int highest, bool& valid) {
     return true;
 }
 
-void review_occurs(code_link routine) {
+static void review_occurs(code_link routine) {
     bool valid = false;
     if (!whole_number(2, 0xFFFF, valid)) return;
     put_code(routine, screen_rec::s_occurs,
@@ -183,7 +185,7 @@ void review_occurs(code_link routine) {
         warn_msg("Review area may exceed window");
 }
 
-void review_clause(code_link routine) {
+static void review_clause(code_link routine) {
     getword();
     if (wordid == kw_occurs) {
         review_occurs(routine);
@@ -197,7 +199,7 @@ void review_clause(code_link routine) {
 
 // --- what the screen shows ---
 
-void select_clause(code_link routine) {
+static void select_clause(code_link routine) {
     consume();
     conflict_if((review(routine) & screen_rec::from_end) || get_code(routine, screen_rec::s_select) != 0 ||
                 get_code(routine, screen_rec::s_where) != 0 || get_code(routine, screen_rec::s_primary) != 0);
@@ -211,7 +213,7 @@ void select_clause(code_link routine) {
     put_code(select, select_rec::flags, select_flags | select_rec::of_screen);
 }
 
-void where_clause(routine_header& header) {
+static void where_clause(routine_header& header) {
     const code_link routine = header.routine;
     const bool duplicate = header.where_given || get_code(routine, screen_rec::s_select) != 0;
     header.where_given = true;
@@ -224,7 +226,7 @@ void where_clause(routine_header& header) {
 
 // --- the rest ---
 
-void colour_clause(code_link routine) {
+static void colour_clause(code_link routine) {
     colours_once(code_at(routine, screen_rec::s_colour), code_at(routine, screen_rec::s_background));
     if (get_code(routine, screen_rec::s_background) != 0) return;
     // One colour alone is that of the window.
@@ -232,7 +234,7 @@ void colour_clause(code_link routine) {
     put_code(routine, screen_rec::s_colour, 0);
 }
 
-void export_clause(code_link routine) {
+static void export_clause(code_link routine) {
     max_opt_ver(6);
     add_bits(routine, screen_rec::s_options, screen_rec::exported);
     const code_link before = get_code(0, op_header::h_exports);
@@ -243,13 +245,13 @@ void export_clause(code_link routine) {
     give_export_number(routine);
 }
 
-void override_clause(code_link routine, int bit) {
+static void override_clause(code_link routine, int bit) {
     if (!(options(routine) & screen_rec::exported)) err_msg("Clause must follow EXPORT", word);
     conflict_if(options(routine) & (screen_rec::no_overrides | screen_rec::can_override));
     add_bits(routine, screen_rec::s_options, bit);
 }
 
-void help_clause() {
+static void help_clause() {
     if (getword() != kw_key) {
         statement_fault(ce_syntax);
         return;
@@ -261,7 +263,7 @@ void help_clause() {
         statement_fault(ce_alpha_literal_expected);
 }
 
-void title_clause(code_link routine) {
+static void title_clause(code_link routine) {
     if (get_code(routine, screen_rec::s_title) != 0) {
         clause_fault(ce_clause_duplicate);
         return;
@@ -269,7 +271,7 @@ void title_clause(code_link routine) {
     text_clause(code_at(routine, screen_rec::s_title), text_display, ce_alpha_expression_required);
 }
 
-void parameter_clause(routine_header& header) {
+static void parameter_clause(routine_header& header) {
     if (header.params_given)
         outerr(ce_clause_duplicate);
     else if (header.known_before && get_code(header.routine, screen_rec::s_params) == 0)
@@ -278,7 +280,7 @@ void parameter_clause(routine_header& header) {
     read_field_list(header, field_list::parameters);
 }
 
-void returning_clause(routine_header& header) {
+static void returning_clause(routine_header& header) {
     conflict_if(header.returns_given);
     header.returns_given = true;
     read_field_list(header, field_list::returned);
@@ -286,9 +288,13 @@ void returning_clause(routine_header& header) {
 
 // --- dispatch ---
 
+namespace {
+
 enum class reading { goes_on, header_ended, given_up };
 
-bool needs_screen(word_id keyword) {
+}  // namespace
+
+static bool needs_screen(word_id keyword) {
     switch (keyword) {
         case kw_allow:
         case kw_data_grid:
@@ -300,12 +306,12 @@ bool needs_screen(word_id keyword) {
     }
 }
 
-reading wrong_kind() {
+static reading wrong_kind() {
     statement_fault(ce_clause_invalid);
     return reading::given_up;
 }
 
-reading clause_of_screen(routine_header& header) {
+static reading clause_of_screen(routine_header& header) {
     const code_link routine = header.routine;
     switch (wordid) {
         case kw_allow: allowed_modes(); break;
@@ -321,7 +327,7 @@ reading clause_of_screen(routine_header& header) {
     return reading::goes_on;
 }
 
-reading read_bits_clause(const routine_header& header, const bits_clause& clause) {
+static reading read_bits_clause(const routine_header& header, const bits_clause& clause) {
     const bool is_screen = header.kind == screen_rec::screen, is_menu = header.kind == screen_rec::menu;
     if (clause.kinds == valid_in::screens && !is_screen) return wrong_kind();
     if ((clause.kinds == valid_in::screens_mostly && !is_screen) ||
@@ -331,11 +337,11 @@ reading read_bits_clause(const routine_header& header, const bits_clause& clause
     return reading::goes_on;
 }
 
-reading read_number_clause(routine_header& header, be24_at place, bool& negative) {
+static reading read_number_clause(routine_header& header, be24_at place, bool& negative) {
     return number_clause(header.routine, place, negative) ? reading::goes_on : reading::given_up;
 }
 
-reading read_clause(routine_header& header) {
+static reading read_clause(routine_header& header) {
     const code_link routine = header.routine;
     const bool is_screen = header.kind == screen_rec::screen;
     for (const bits_clause& clause : bits_clauses)
@@ -374,8 +380,6 @@ reading read_clause(routine_header& header) {
     }
     return reading::goes_on;
 }
-
-}  // namespace
 
 bool read_routine_header(routine_header& header) {
     reading state = reading::goes_on;

@@ -51,12 +51,17 @@ void push_mode(std::int32_t mode) {
 
 // --- words ---
 
+namespace {
+
 struct number_constant {
     word_id id;
     int value;
     field_desc desc = float_desc(4);
 };
-static constexpr number_constant number_constants[] = {
+
+}  // namespace
+
+constexpr number_constant number_constants[] = {
     {kw_true, 1, float_desc(1)},
     {kw_false, 0, float_desc(1)},
     {kw_zero, 0, float_desc(1)},
@@ -160,11 +165,15 @@ static int take_time(std::string_view text) {
     return checktime(text.substr(0, text.find('.')));
 }
 
+namespace {
+
 struct constant_value {
     double value = 0;
     field_desc desc = desc_time;
     int error = -1;
 };
+
+}  // namespace
 
 static constant_value date_constant(std::string_view text) {
     const int day = take_date(text);

@@ -19,8 +19,12 @@ value_shape shape;
 const operand_supplier* supplied_operands;
 bool use_sel_fields, aggregate_ok, in_aggregate, in_if_value;
 
+namespace {
+
 // What follows an operand.
 enum class step { more, ended, failed };
+
+}  // namespace
 
 void value_shape::add(field_desc desc) {
     if (is_numeric(desc)) {

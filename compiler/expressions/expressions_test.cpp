@@ -109,11 +109,15 @@ TEST(expressions, errors_name_what_is_wrong) {
 
 // --- what conditions mean ---
 
+namespace {
+
 // A condition as text and as what it should give.
 struct random_condition {
     std::string text;
     bool holds;
 };
+
+}  // namespace
 
 static random_condition make_condition(std::mt19937& random, const int (&fields)[3], int depth) {
     const int choice = static_cast<int>(random() % (depth > 0 ? 7 : 4));

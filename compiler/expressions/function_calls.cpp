@@ -26,19 +26,21 @@ struct function_call {
     bool has_recorded = false;
 };
 
-int call_fault(std::string_view text) {
+}  // namespace
+
+static int call_fault(std::string_view text) {
     err_msg(text, word);
     return nextstat();
 }
 
-bool may_be_left_out(int kind) {
+static bool may_be_left_out(int kind) {
     return kind == arg_none || kind == arg_report;
 }
 
 // --- arguments that are names ---
 
 // A field that a function inside a SELECT names: it is selected, so that its column is there.
-std::uint32_t add_func_field(std::string_view name) {
+static std::uint32_t add_func_field(std::string_view name) {
     const code_link item = add_column(name);
     if (item == 0) return 0;
     const field_desc desc = get_code(get_code(item, sel_item_rec::field), field_rec::f_desc);
@@ -47,7 +49,7 @@ std::uint32_t add_func_field(std::string_view name) {
     return item | numeric_is_chain;
 }
 
-std::uint32_t field_reference(std::string name) {
+static std::uint32_t field_reference(std::string name) {
     if (supplied_operands) return supplied_operands->field_reference(name);
     if (use_sel_fields && (name[0] != ':' || !select_rules->host_fields)) return add_func_field(name);
     if (name[0] == ':') name.erase(0, 1);
@@ -58,7 +60,7 @@ std::uint32_t field_reference(std::string name) {
     return field;
 }
 
-int name_argument(int kind) {
+static int name_argument(int kind) {
     shape = {};
     if (supplied_operands && (kind == arg_object || kind == arg_report))
         return call_fault("Function is invalid here");
@@ -86,7 +88,7 @@ int name_argument(int kind) {
 
 // --- checks ---
 
-bool agrees(function_call& call, int kind) {
+static bool agrees(function_call& call, int kind) {
     switch (std::abs(kind)) {
         case arg_number:
         case arg_numeric_array: return !shape.alpha();
@@ -109,7 +111,7 @@ bool agrees(function_call& call, int kind) {
 }
 
 // The result of functions that return one of their arguments.
-void take_result_shape(function_call& call) {
+static void take_result_shape(function_call& call) {
     const value_shape& from = call.recorded;
     call.function.type = from.type;
     if (!from.numeric()) {
@@ -121,12 +123,12 @@ void take_result_shape(function_call& call) {
     if (!is_date_or_time(from.type)) call.function.result |= fd_signed;
 }
 
-code_link new_aggregate(word_id function, bool distinct, code_link argument) {
+static code_link new_aggregate(word_id function, bool distinct, code_link argument) {
     if (!supplied_operands) return put_aggr(function, distinct, argument);
     return supplied_operands->put_aggr ? supplied_operands->put_aggr(function, distinct, argument) : 0;
 }
 
-int aggregate_argument(function_call& call, code_link chain) {
+static int aggregate_argument(function_call& call, code_link chain) {
     if (call.distinct) {
         if (get_code(chain, op_record::code) != op_push_field &&
             get_code(chain, op_record::code) != op_push_column)
@@ -139,7 +141,7 @@ int aggregate_argument(function_call& call, code_link chain) {
     return 0;
 }
 
-int one_argument(function_call& call, int kind) {
+static int one_argument(function_call& call, int kind) {
     code_link chain;
     if (std::abs(kind) >= arg_field) {
         startproc();
@@ -165,7 +167,7 @@ int one_argument(function_call& call, int kind) {
 }
 
 // The list behind the opening bracket.
-int argument_list(function_call& call) {
+static int argument_list(function_call& call) {
     const auto& kinds = call.function.arguments;
     std::size_t next = 0;
     for (;;) {
@@ -182,12 +184,12 @@ int argument_list(function_call& call) {
     return missing < 0 || may_be_left_out(missing) ? 0 : statement_fault(ce_parameter_list_invalid);
 }
 
-int count_rows(function_call& call) {
+static int count_rows(function_call& call) {
     call.aggregate = new_aggregate(kw_count, false, 0);
     return 0;
 }
 
-int get_func_args(function_call& call) {
+static int get_func_args(function_call& call) {
     const bool counts = call.function.id == kw_count;
     const bool needs_none = may_be_left_out(call.function.arguments[0]);
     if (getword() != kw_left_paren) {
@@ -216,7 +218,7 @@ int get_func_args(function_call& call) {
 
 // The table of functions only guesses how long a text is that is made from other texts. That does for a
 // program, which names the field that receives it; a column that is made for the result must hold all of it.
-void make_room_for_text(function_call& call) {
+static void make_room_for_text(function_call& call) {
     constexpr std::array of_texts{fn_concat,       fn_str_concat, fn_upper_case, fn_lower_case,
                                   fn_left_justify, fn_justify,    fn_sub_string};
     constexpr int longest_column = 4096;
@@ -225,7 +227,7 @@ void make_room_for_text(function_call& call) {
         static_cast<field_desc>(std::clamp<int>(call.text_length, call.function.result, longest_column));
 }
 
-void emit_call(const function_call& call) {
+static void emit_call(const function_call& call) {
     if (is_aggregate(call.function.id)) {
         put_code(genop(op_push_aggregate), op_aggregate_operands::aggregate, call.aggregate);
         return;
@@ -236,8 +238,6 @@ void emit_call(const function_call& call) {
     put_be32(id, call.function.id);
     put_code(operation, op_function_operands::keyword, putlit(const_bytes(id)));
 }
-
-}  // namespace
 
 code_link push_function(int code, int arguments) {
     code_link operation = genop(op_function);

@@ -6,7 +6,7 @@
 #include "compiler/definitions/fields.h"
 #include "compiler/expressions/expressions.h"
 
-static constexpr int most_digits = 18;
+constexpr int most_digits = 18;
 
 // The type word for the result of a computation: signed, with a digit to spare.
 static field_desc computed_desc() {

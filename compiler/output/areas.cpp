@@ -127,7 +127,7 @@ std::vector<code_link> code_list(code_link first, be24_at next) {
 
 // --- translatable texts ---
 
-static constexpr int most_texts = 65534;
+constexpr int most_texts = 65534;
 static std::vector<std::uint8_t> texts(text_item::size);  // entry 0 is never used
 
 int ti_count() {

@@ -14,7 +14,7 @@ int proclevel = -1;
 code_link procdeb;
 std::array<std::uint32_t, 255> opcnt;
 
-static constexpr word_id end_of_expression = INT_MAX;
+constexpr word_id end_of_expression = INT_MAX;
 static std::array<word_id, 200> operators;
 static int top_operator = -1;
 

@@ -87,7 +87,9 @@ struct language_file {
     }
 };
 
-language_file programs{
+}  // namespace
+
+static language_file programs{
     .object = {"LANGPROG", 'I', 0},
     .fields = {{"sp_sys", name_length, column_type::alpha},
                {"sp_prog", name_length, column_type::alpha},
@@ -95,7 +97,7 @@ language_file programs{
     .keys = {{.parts = {{{"sp_sys"}, {"sp_prog"}}}}, {.parts = {{{"sp_prog_id", true}}}}},
     .record = std::vector<std::uint8_t>(program_rec::size),
 };
-language_file texts{
+static language_file texts{
     .object = {"LANG", 'I', 0},
     .fields = {{"lang_prog_id", binary_desc(8), column_type::numeric},
                {"lang_type", 1, column_type::alpha},
@@ -124,11 +126,13 @@ bool language_file::open(const std::string& path) {
     return handle >= 0;
 }
 
-bool has_letter(std::string_view text) {
+static bool has_letter(std::string_view text) {
     return std::any_of(text.begin(), text.end(), [](unsigned char c) { return std::isalpha(c); });
 }
 
 // --- entries of texts ---
+
+namespace {
 
 // How a text is entered: of a prompt that ends in a colon, the blanks before the colon don't count.
 struct text_entry {
@@ -137,20 +141,22 @@ struct text_entry {
     std::size_t trailing_blanks;
 };
 
-std::string without_blanks_before_colon(std::string text) {
+}  // namespace
+
+static std::string without_blanks_before_colon(std::string text) {
     text.pop_back();
     text.erase(text.find_last_not_of(' ') + 1);
     return text + ':';
 }
 
-text_entry entry_of(std::string_view text, char type) {
+static text_entry entry_of(std::string_view text, char type) {
     const std::size_t end = text.find_last_not_of(' ') + 1;
     text_entry entry{std::string(text), type == 'D' && text.ends_with(':'), text.size() - end};
     if (entry.colon_prompt) entry.local = without_blanks_before_colon(entry.local);
     return entry;
 }
 
-void set_key(const text_entry& entry, char type, std::uint32_t program) {
+static void set_key(const text_entry& entry, char type, std::uint32_t program) {
     put(texts.record.data(), language_rec::lang_prog_id, program);
     put(texts.record.data(), language_rec::lang_type, static_cast<std::uint8_t>(type));
     texts.set(language_rec::lang_local, entry.local);
@@ -158,12 +164,12 @@ void set_key(const text_entry& entry, char type, std::uint32_t program) {
     put(texts.record.data(), language_rec::lang_ref, ' ');
 }
 
-std::uint32_t current_program() {
+static std::uint32_t current_program() {
     return get(programs.record.data(), program_rec::sp_prog_id);
 }
 
 // Reads an entry and marks it as met.
-bool read_entry(const text_entry& entry, char type, std::uint32_t program) {
+static bool read_entry(const text_entry& entry, char type, std::uint32_t program) {
     set_key(entry, type, program);
     if (!texts.read()) return false;
     if (get(texts.record.data(), language_rec::lang_ref) != 'Y' && texts.read(mode_lock)) {
@@ -173,20 +179,20 @@ bool read_entry(const text_entry& entry, char type, std::uint32_t program) {
     return true;
 }
 
-int insert_entry() {
+static int insert_entry() {
     put(texts.record.data(), language_rec::lang_ref, 'Y');
     if (texts.call(io_op::write) >= 0) return 0;
     format_message2("Error inserting into language file (err=%d)", errno);
     return -1;
 }
 
-void remove_entry(const text_entry& entry, char type, std::uint32_t program) {
+static void remove_entry(const text_entry& entry, char type, std::uint32_t program) {
     set_key(entry, type, program);
     if (texts.read(mode_lock)) texts.call(io_op::remove);
 }
 
 // The translation with its colon and its trailing blanks where the text has them.
-std::string fit_translation(std::string translation, const text_entry& entry, std::size_t length) {
+static std::string fit_translation(std::string translation, const text_entry& entry, std::size_t length) {
     if (entry.colon_prompt && translation.ends_with(':')) {
         translation = without_blanks_before_colon(translation);
         if (translation.size() < length)
@@ -198,17 +204,17 @@ std::string fit_translation(std::string translation, const text_entry& entry, st
 
 // --- programs ---
 
-std::string_view last_component(std::string_view path) {
+static std::string_view last_component(std::string_view path) {
     return path.substr(path.find_last_of("/\\") + 1);
 }
 
-std::string system_of(std::string_view program_path) {
+static std::string system_of(std::string_view program_path) {
     const std::size_t end = program_path.find_last_of("/\\");
     if (end == program_path.npos) return std::string(last_component(current_directory()));
     return std::string(last_component(program_path.substr(0, end)));
 }
 
-void enter_program() {
+static void enter_program() {
     const std::vector<std::uint8_t> wanted = programs.record;
     std::uint32_t number = 0;
     if (programs.call(io_op::position, mode_first, 2) >= 0 && programs.call(io_op::read, mode_first, 2) >= 0)
@@ -221,8 +227,6 @@ void enter_program() {
     hooks.message("Can't insert new system/program entry for language conversion");
     language_mapping = false;
 }
-
-}  // namespace
 
 int open_language() {
     close_language();

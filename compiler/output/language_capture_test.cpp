@@ -10,6 +10,8 @@
 
 static std::string shown;
 
+namespace {
+
 struct language_capture : testing::Test {
     std::filesystem::path directory;
 
@@ -28,6 +30,8 @@ struct language_capture : testing::Test {
         std::filesystem::remove_all(directory);
     }
 };
+
+}  // namespace
 
 TEST_F(language_capture, translates_what_a_program_shows) {
     ASSERT_EQ(open_language(), 1) << shown;

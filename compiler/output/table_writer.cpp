@@ -85,6 +85,8 @@ void complete_table() {
 
 // --- the file ---
 
+namespace {
+
 struct unfinished_file {
     std::string path;
     int descriptor = -1;
@@ -94,6 +96,8 @@ struct unfinished_file {
         if (!path.empty()) unlink_rightly_named(path);
     }
 };
+
+}  // namespace
 
 [[noreturn]] static void fail(const std::string& text) {
     move_err();

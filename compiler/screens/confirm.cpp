@@ -6,9 +6,7 @@
 #include "compiler/statements/simple_statements.h"
 #include "compiler/statements/statements.h"
 
-namespace {
-
-code_link con_proc(word_id keyword) {
+static code_link con_proc(word_id keyword) {
     pop_all_lock_levels();
     startproc();
     gendeb(keyword);
@@ -17,6 +15,8 @@ code_link con_proc(word_id keyword) {
     compiling.no_path = false;
     return endproc();
 }
+
+namespace {
 
 struct confirmation {
     code_link record;
@@ -33,7 +33,9 @@ struct confirmation {
     }
 };
 
-void default_answer(const confirmation& confirm) {
+}  // namespace
+
+static void default_answer(const confirmation& confirm) {
     skip_word(kw_is);
     char answer = 0;
     switch (getword()) {
@@ -49,7 +51,7 @@ void default_answer(const confirmation& confirm) {
 }
 
 // False when the rest of the statement was skipped.
-bool prompt_text(const confirmation& confirm) {
+static bool prompt_text(const confirmation& confirm) {
     conflict_if(confirm.has(confirm_rec::no_prompt | confirm_rec::is_auto) || confirm.has_prompt());
     skip_word(kw_is);
     if (getword() != w_string) {
@@ -61,7 +63,7 @@ bool prompt_text(const confirmation& confirm) {
 }
 
 // One clause, whose keyword is the current word; false when the rest of the statement was skipped.
-bool confirm_clause(confirmation& confirm) {
+static bool confirm_clause(confirmation& confirm) {
     constexpr int no_prompt = confirm_rec::no_prompt, is_auto = confirm_rec::is_auto;
     switch (wordid) {
         case kw_default: default_answer(confirm); return true;
@@ -84,7 +86,7 @@ bool confirm_clause(confirmation& confirm) {
     }
 }
 
-be24_at section_place(word_id keyword) {
+static be24_at section_place(word_id keyword) {
     switch (keyword) {
         case kw_before: return confirm_rec::before;
         case kw_not_confirmed: return confirm_rec::not_confirmed;
@@ -93,18 +95,18 @@ be24_at section_place(word_id keyword) {
     }
 }
 
-bool at_end() {
+static bool at_end() {
     return wordid == kw_end || wordid == kw_end_confirm;
 }
 
 // The end of the routine also ends a CONFIRM that has no end of its own.
-bool at_end_of_routine() {
+static bool at_end_of_routine() {
     return starts_unit() || wordid == kw_end_screen || wordid == kw_end_menu || wordid == kw_end_procedure ||
            wordid == kw_end_api;
 }
 
 // The sections; false when there are none.
-bool confirm_sections(const confirmation& confirm) {
+static bool confirm_sections(const confirmation& confirm) {
     bool any = false;
     for (;;) {
         getword();
@@ -122,8 +124,6 @@ bool confirm_sections(const confirmation& confirm) {
     }
     return any;
 }
-
-}  // namespace
 
 void do_confirm() {
     if (compiling.in_if > 0) outerr(ce_statement_not_conditional);

@@ -8,7 +8,7 @@
 #include "compiler/screens/print_items.h"
 #include "compiler/statements/statements.h"
 
-static constexpr int last_row = 255;
+constexpr int last_row = 255;
 
 // "TO @ row, column" behind a first corner. False after an error that skipped the statement.
 static bool read_second_corner(std::uint8_t* corner) {

@@ -37,10 +37,14 @@ code_link literal_text_chain(std::string_view text, text_kind kind) {
 
 // --- colours ---
 
+namespace {
+
 struct colour {
     bool literal = false;
     double value = 0;
 };
+
+}  // namespace
 
 // A literal must be one of the colour constants, which carry their own bit, or 0 for the default.
 static bool read_colour(std::uint8_t* operand, colour& read) {

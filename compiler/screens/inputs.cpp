@@ -105,10 +105,14 @@ void reset_acc_tab() {
     val_f = 0;
 }
 
+namespace {
+
 struct input_statement {
     code_link field, object, previous;
     bool passed_over;
 };
+
+}  // namespace
 
 static const std::uint8_t* accept_record(code_link operation, int& length) {
     if (const code_link stored = get_code(operation, op_stored_operands::record)) {

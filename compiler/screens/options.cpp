@@ -51,7 +51,9 @@ struct option_in_progress {
     }
 };
 
-void check_place_of_option(bool on_screen) {
+}  // namespace
+
+static void check_place_of_option(bool on_screen) {
     if (compiling.in_if > 0) outerr(ce_statement_not_conditional);
     if (on_screen) {
         if (get_code(compiling.scr, screen_rec::s_review) & screen_rec::has_review)
@@ -66,7 +68,7 @@ void check_place_of_option(bool on_screen) {
     if (get_code(compiling.scr, screen_rec::s_confirm) != 0) outerr(ce_after_confirm);
 }
 
-void to_clause(const option_in_progress& option) {
+static void to_clause(const option_in_progress& option) {
     option.new_flag(option_rec::has_end);
     if (getword() == kw_at_sign)
         get_coords(code_at(option.record, option_rec::to_row), true);
@@ -74,7 +76,7 @@ void to_clause(const option_in_progress& option) {
         missing_fault(ce_syntax);
 }
 
-bool security_clause(option_in_progress& option) {
+static bool security_clause(option_in_progress& option) {
     conflict_if(std::exchange(option.has_security, true));
     skip_word(kw_level);
     take_is();
@@ -87,7 +89,7 @@ bool security_clause(option_in_progress& option) {
 }
 
 // Without a text of its own the option's text is logged.
-void log_clause(const option_in_progress& option) {
+static void log_clause(const option_in_progress& option) {
     option.once(option_rec::log);
     code_link text = get_code(option.record, option_rec::text);
     if (getword() == w_string)
@@ -97,7 +99,7 @@ void log_clause(const option_in_progress& option) {
     put_code(option.record, option_rec::log, text);
 }
 
-void scale_clause(const option_in_progress& option) {
+static void scale_clause(const option_in_progress& option) {
     option.once(option_rec::scale);
     option.add_flag(option_rec::has_layout);
     const auto literal = option.number(option_rec::scale, any_literal);
@@ -106,7 +108,7 @@ void scale_clause(const option_in_progress& option) {
     option.add_flag(option_rec::has_literal_scale);
 }
 
-void hot_key_clause(const option_in_progress& option) {
+static void hot_key_clause(const option_in_progress& option) {
     option.new_more_flag(option_rec::has_hot_key);
     max_opt_ver(version_with_hot_keys);
     const auto literal = option.number(option_rec::hot_key, any_literal);
@@ -114,7 +116,7 @@ void hot_key_clause(const option_in_progress& option) {
 }
 
 // One clause, whose keyword is the current word; false when the rest of the statement was skipped.
-bool option_clause(option_in_progress& option) {
+static bool option_clause(option_in_progress& option) {
     switch (wordid) {
         case kw_at_sign: get_coords(option.once(option_rec::row), true); break;
         case kw_to: to_clause(option); break;
@@ -168,7 +170,7 @@ bool option_clause(option_in_progress& option) {
     return true;
 }
 
-void check_coordinates(code_link record) {
+static void check_coordinates(code_link record) {
     if (get_code(record, option_rec::row) != 0 && get_code(record, option_rec::column) != 0) return;
     if (get_code(record, option_rec::more_flags) & option_rec::hidden) {
         put_code(record, option_rec::row, 1);
@@ -179,7 +181,7 @@ void check_coordinates(code_link record) {
     }
 }
 
-void place_colours(const option_in_progress& option) {
+static void place_colours(const option_in_progress& option) {
     if (!option.has_colours) return;
     if (get_code(option.record, option_rec::flags) & option_rec::has_bitmap)
         return put_code(option.record, option_rec::foreground, get_be24(option.foreground));
@@ -188,14 +190,12 @@ void place_colours(const option_in_progress& option) {
     option.add_flag(option_rec::has_colours);
 }
 
-void button_statements(code_link record) {
+static void button_statements(code_link record) {
     const conditional_code inside;
     put_code(record, option_rec::statements, block_chain({kw_end_option, kw_end}));
     close_block({kw_end_option, kw_end}, "END-OPTION missing");
     gendeb(kw_end_option);
 }
-
-}  // namespace
 
 void option_statement() {
     const bool on_screen = in_routine_kind(screen_rec::screen) && compiling.in_detail == detail_section;

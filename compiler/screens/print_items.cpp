@@ -14,16 +14,16 @@
 
 bool have_pic;
 
-namespace {
-
 using rec = display_item_rec;
 
-bool in_data_grid() {
+static bool in_data_grid() {
     return compiling.scr != 0 && (get_code(compiling.scr, screen_rec::s_review) & screen_rec::data_grid) &&
            compiling.in_detail != other_section;
 }
 
 // --- clauses that only set bits ---
+
+namespace {
 
 enum class form { both, display, print };
 
@@ -51,15 +51,17 @@ constexpr look_clause look_clauses[] = {
     {kw_super_script, form::print, rec::super_script},
 };
 
+}  // namespace
+
 // --- places ---
 
-void display_coordinates(item_to_show& item) {
+static void display_coordinates(item_to_show& item) {
     get_coords(item.at(rec::row), true);
     check_review_coords(item.at(rec::row), true);
     if (compiling.in_detail != other_section) item.add_flags(rec::in_section);
 }
 
-void print_coordinates(item_to_show& item) {
+static void print_coordinates(item_to_show& item) {
     constexpr int last_row = 999;
     bool literal = false;
     double row = 0;
@@ -68,7 +70,7 @@ void print_coordinates(item_to_show& item) {
     get_col(item.at(rec::row), column_to_255);
 }
 
-void place_clause(display_statement& statement, item_to_show& item) {
+static void place_clause(display_statement& statement, item_to_show& item) {
     conflict_if(item.get(rec::row) != 0 || item.get(rec::column) != 0);
     const bool column_only = wordid != kw_at_sign;
     if (wordid == kw_in && getword() != kw_column) {
@@ -86,12 +88,12 @@ void place_clause(display_statement& statement, item_to_show& item) {
 
 // --- how the value is formatted ---
 
-void put_format(item_to_show& item, field_desc desc, int width) {
+static void put_format(item_to_show& item, field_desc desc, int width) {
     item.put(rec::desc, desc);
     item.put(rec::width, width < 256 ? width : 0);
 }
 
-void picture_clause(item_to_show& item) {
+static void picture_clause(item_to_show& item) {
     conflict_if(have_pic || item.blank_when_zero || item.blank_decimals);
     picture_form form;
     const shown_picture picture = read_shown_picture(item.value, item.at(rec::mask), form);
@@ -99,7 +101,7 @@ void picture_clause(item_to_show& item) {
     have_pic = true;
 }
 
-void blank_clause(item_to_show& item, bool& blank) {
+static void blank_clause(item_to_show& item, bool& blank) {
     conflict_if(blank || have_pic);
     if (is_numeric(item.get(rec::desc)))
         blank = true;
@@ -109,7 +111,7 @@ void blank_clause(item_to_show& item, bool& blank) {
 
 // --- titles and tags ---
 
-void title_clause(item_to_show& item) {
+static void title_clause(item_to_show& item) {
     const bool ignored = wordid == kw_column_title && !in_data_grid();
     if (ignored) warn_msg("Clause ignored", word);
     conflict_if(!ignored && item.get(rec::title) != 0);
@@ -127,7 +129,7 @@ void title_clause(item_to_show& item) {
     item.add_long_flags();
 }
 
-void tag_clause(const display_statement& statement, item_to_show& item) {
+static void tag_clause(const display_statement& statement, item_to_show& item) {
     item.add_long_flags();
     if (statement.printing) {
         text_clause(item.at(rec::tag_text), text_untranslated, ce_alpha_expression_required);
@@ -141,7 +143,7 @@ void tag_clause(const display_statement& statement, item_to_show& item) {
 
 // --- clauses of PRINT ---
 
-void font_clause(item_to_show& item) {
+static void font_clause(item_to_show& item) {
     conflict_if(item.get(rec::font) != 0);
     take_is();
     getword();
@@ -149,13 +151,13 @@ void font_clause(item_to_show& item) {
         item.put(rec::font, static_cast<std::uint32_t>(word_num));
 }
 
-void section_clause(display_statement& statement) {
+static void section_clause(display_statement& statement) {
     conflict_if(statement.section != 0);
     take_is();
     text_chain(statement.section, text_untranslated, ce_alpha_expression_required);
 }
 
-void report_clause(display_statement& statement) {
+static void report_clause(display_statement& statement) {
     conflict_if(statement.report != 0);
     if (getword() == w_name)
         statement.report = get_report(word);
@@ -165,15 +167,19 @@ void report_clause(display_statement& statement) {
 
 // --- dispatch ---
 
+namespace {
+
 enum class reading { goes_on, item_ended, given_up };
 
-reading wrong_form(const display_statement& statement) {
+}  // namespace
+
+static reading wrong_form(const display_statement& statement) {
     const bool column = !statement.printing && (wordid == kw_column || wordid == kw_in);
     clause_fault(column ? ce_clause_invalid : ce_clause_duplicate);
     return reading::goes_on;
 }
 
-reading print_clause(display_statement& statement, item_to_show& item) {
+static reading print_clause(display_statement& statement, item_to_show& item) {
     if (!statement.printing) return wrong_form(statement);
     switch (wordid) {
         case kw_column:
@@ -189,7 +195,7 @@ reading print_clause(display_statement& statement, item_to_show& item) {
     return reading::goes_on;
 }
 
-reading display_clause(const display_statement& statement, item_to_show& item) {
+static reading display_clause(const display_statement& statement, item_to_show& item) {
     if (statement.printing) return wrong_form(statement);
     switch (wordid) {
         case kw_foreground: item.background = false; break;
@@ -209,26 +215,26 @@ reading display_clause(const display_statement& statement, item_to_show& item) {
     return reading::goes_on;
 }
 
-reading look(const display_statement& statement, item_to_show& item, const look_clause& clause) {
+static reading look(const display_statement& statement, item_to_show& item, const look_clause& clause) {
     if (clause.valid == (statement.printing ? form::display : form::print)) return wrong_form(statement);
     item.add_flags(clause.flags);
     return reading::goes_on;
 }
 
-void scale_clause(item_to_show& item) {
+static void scale_clause(item_to_show& item) {
     conflict_if(item.get(rec::scale) != 0);
     take_is();
     put_nexpr(item.at(rec::scale), chain_fraction);
     item.add_long_flags();
 }
 
-void colour_clause(item_to_show& item) {
+static void colour_clause(item_to_show& item) {
     colours_once(item.at(rec::foreground), item.at(rec::background));
     item.add_long_flags();
 }
 
 // NO NEW-LINE, the only clause whose first word isn't one of a clause.
-reading no_clause(display_statement& statement) {
+static reading no_clause(display_statement& statement) {
     if (getword() != kw_new_line) {
         statement_fault(ce_syntax);
         return reading::given_up;
@@ -238,7 +244,7 @@ reading no_clause(display_statement& statement) {
     return reading::item_ended;
 }
 
-reading read_clause(display_statement& statement, item_to_show& item) {
+static reading read_clause(display_statement& statement, item_to_show& item) {
     for (const look_clause& clause : look_clauses)
         if (clause.keyword == wordid) return look(statement, item, clause);
     switch (wordid) {
@@ -280,12 +286,12 @@ reading read_clause(display_statement& statement, item_to_show& item) {
 // --- the item ---
 
 // Outside a screen's DETAIL and in menus, texts belong to the background.
-bool default_background() {
+static bool default_background() {
     return in_routine_kind(screen_rec::menu) ||
            (in_routine_kind(screen_rec::screen) && compiling.in_detail != detail_section);
 }
 
-void put_value(const display_statement& statement, item_to_show& item) {
+static void put_value(const display_statement& statement, item_to_show& item) {
     const value_to_show& value = item.value;
     item.put(rec::value, value.chain);
     item.put(rec::type, value.type);
@@ -294,13 +300,13 @@ void put_value(const display_statement& statement, item_to_show& item) {
         get_fld_drill(get_code(value.field, op_push_field_operands::field));
 }
 
-void put_blank_mask(item_to_show& item) {
+static void put_blank_mask(item_to_show& item) {
     if (!item.blank_when_zero && !item.blank_decimals) return;
     item.put(rec::mask,
              putstr(make_blank_pic(item.get(rec::desc), item.blank_when_zero, item.blank_decimals)));
 }
 
-void track_place(display_statement& statement, const item_to_show& item) {
+static void track_place(display_statement& statement, const item_to_show& item) {
     const std::uint32_t row = item.get(rec::row), column = item.get(rec::column);
     if (column != 0 && !is_chain(column)) statement.column = column;
     statement.column += item.get(rec::width);
@@ -309,7 +315,7 @@ void track_place(display_statement& statement, const item_to_show& item) {
         statement.largest_row = std::max(statement.largest_row, is_chain(row) ? std::uint32_t{1} : row);
 }
 
-void add_dictionary_title(item_to_show& item) {
+static void add_dictionary_title(item_to_show& item) {
     if (item.no_title || item.get(rec::title) != 0 || item.value.field == 0) return;
     const code_link title =
         dictionary_title(get_code(item.value.field, op_push_field_operands::field), item.get(rec::row));
@@ -317,8 +323,6 @@ void add_dictionary_title(item_to_show& item) {
     item.put(rec::title, title);
     item.add_long_flags();
 }
-
-}  // namespace
 
 bool read_display_item(display_statement& statement, item_to_show& item) {
     have_pic = false;

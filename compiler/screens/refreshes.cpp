@@ -7,10 +7,14 @@
 #include "compiler/screens/inputs.h"
 #include "compiler/statements/statements.h"
 
+namespace {
+
 struct waiting_refresh {
     code_link operation, field, object;
     int line;
 };
+
+}  // namespace
 
 static std::vector<waiting_refresh> waiting;
 static std::vector<code_link> section_inputs;  // the last input of each section of the routine

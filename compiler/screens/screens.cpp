@@ -30,7 +30,9 @@ constexpr unit_row units[] = {
     {kw_procedure, screen_rec::procedure, kw_end_procedure},
 };
 
-const unit_row& find_unit(word_id keyword) {
+}  // namespace
+
+static const unit_row& find_unit(word_id keyword) {
     for (const unit_row& unit : units)
         if (unit.keyword == keyword) return unit;
     return units[std::size(units) - 1];
@@ -38,7 +40,7 @@ const unit_row& find_unit(word_id keyword) {
 
 // --- sections ---
 
-code_link section(word_id keyword, word_id end) {
+static code_link section(word_id keyword, word_id end) {
     pop_all_lock_levels();
     compiling.procaccept = 0;
     levels[0] = {};
@@ -53,7 +55,7 @@ code_link section(word_id keyword, word_id end) {
     return levels[0].procstart;
 }
 
-void before_or_after(code_link routine, bool is_procedure, word_id end) {
+static void before_or_after(code_link routine, bool is_procedure, word_id end) {
     const word_id keyword = wordid;
     const be24_at place = keyword == kw_before ? screen_rec::s_before : screen_rec::s_after;
     consume();
@@ -63,7 +65,7 @@ void before_or_after(code_link routine, bool is_procedure, word_id end) {
     compiling.in_detail = other_section;
 }
 
-void detail(code_link routine, bool is_procedure, word_id end) {
+static void detail(code_link routine, bool is_procedure, word_id end) {
     consume();
     once(routine, screen_rec::s_detail);
     if (wordid != kw_detail) put_back();  // the first statement
@@ -74,7 +76,7 @@ void detail(code_link routine, bool is_procedure, word_id end) {
     compiling.in_loop = 0;
 }
 
-void sections(code_link routine, int kind, word_id end) {
+static void sections(code_link routine, int kind, word_id end) {
     const bool is_procedure = (kind & screen_rec::kind) == screen_rec::procedure;
     for (getword(); wordid != kw_end && wordid != end && !starts_unit(); getword()) {
         if (wordid == kw_before || wordid == kw_after)
@@ -88,7 +90,7 @@ void sections(code_link routine, int kind, word_id end) {
 // --- after the last section ---
 
 // Parameters that nothing uses get storage all the same, so that the positions in the list stay right.
-void check_locals(code_link routine) {
+static void check_locals(code_link routine) {
     for (const code_link field : code_list(get_code(routine, screen_rec::s_locals), field_rec::f_next)) {
         if (get_code(field, field_rec::f_addr) != 0) continue;
         errword = name_of_field(field);
@@ -100,7 +102,7 @@ void check_locals(code_link routine) {
 }
 
 template <class Unwanted>
-void remove_modes(code_link routine, Unwanted unwanted) {
+static void remove_modes(code_link routine, Unwanted unwanted) {
     std::uint8_t* place = code_at(routine, screen_rec::s_modes);
     while (const code_link entry = get_be24(place)) {
         const code_link mode = get_code(entry, list_rec::item);
@@ -111,14 +113,14 @@ void remove_modes(code_link routine, Unwanted unwanted) {
     }
 }
 
-bool is_key_part(code_link key, code_link field) {
+static bool is_key_part(code_link key, code_link field) {
     for (const code_link part : code_list(key == 0 ? 0 : get_code(key, key_rec::parts), key_part_rec::next))
         if (get_code(part, key_part_rec::field) == field) return true;
     return false;
 }
 
 // Whether records of the screen are searched by this field: those that order its SELECT, else the key's.
-bool is_search_field(code_link routine, code_link field) {
+static bool is_search_field(code_link routine, code_link field) {
     const code_link select = get_code(routine, screen_rec::s_select);
     if (select == 0) {
         const int index = get_code(routine, screen_rec::s_index);
@@ -131,7 +133,7 @@ bool is_search_field(code_link routine, code_link field) {
     return order == 0 && from != 0 && is_key_part(find_key(get_code(from, sel_from_rec::object), 1), field);
 }
 
-bool accepts_search_field(code_link routine) {
+static bool accepts_search_field(code_link routine) {
     for (const code_link operation : code_list(get_code(routine, screen_rec::s_detail), op_record::next)) {
         if (get_code(operation, op_record::code) != op_accept) continue;
         const code_link record = get_code(operation, op_stored_operands::record);
@@ -140,7 +142,7 @@ bool accepts_search_field(code_link routine) {
     return false;
 }
 
-void trim_modes(code_link routine) {
+static void trim_modes(code_link routine) {
     if (!(get_code(routine, screen_rec::s_review) & screen_rec::has_review))
         remove_modes(routine, [](std::string_view name) { return name == "next-scr" || name == "prev-scr"; });
     const bool has_records =
@@ -150,7 +152,7 @@ void trim_modes(code_link routine) {
     add_bits(routine, screen_rec::s_flags, screen_rec::find_removed);
 }
 
-void check_menu(code_link routine) {
+static void check_menu(code_link routine) {
     constexpr int no_popup = screen_rec::no_hide | screen_rec::tree_view;
     if (num_options > largest_popup_menu && !(get_code(routine, screen_rec::s_flags) & no_popup) &&
         !option_bitmaps)
@@ -160,7 +162,7 @@ void check_menu(code_link routine) {
 // --- the beginning ---
 
 // The routine's record, ready for its clauses.
-code_link open_routine(const std::string& name, int kind) {
+static code_link open_routine(const std::string& name, int kind) {
     const code_link routine = getscreen(name, true);
     if (get_code(0, op_header::h_main) != 0) endscreen(false);
     compiling.scr = routine;
@@ -174,8 +176,6 @@ code_link open_routine(const std::string& name, int kind) {
     put_code(routine, screen_rec::s_lines, 1);
     return routine;
 }
-
-}  // namespace
 
 void endscreen(bool keep) {
     if (keep) return;  // a help screen inside a routine that goes on

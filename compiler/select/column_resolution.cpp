@@ -4,9 +4,7 @@
 #include "compiler/definitions/objects.h"
 #include "compiler/select/select_parts.h"
 
-namespace {
-
-std::vector<code_link> fields_of(code_link entry) {
+static std::vector<code_link> fields_of(code_link entry) {
     std::vector<code_link> fields;
     for (code_link link : code_list(get_code(object_of(entry), object_rec::o_fldobj), fldobj_rec::fo_fldobj))
         for (code_link column : select_rules->columns_of(get_code(link, fldobj_rec::fo_field)))
@@ -14,7 +12,7 @@ std::vector<code_link> fields_of(code_link entry) {
     return fields;
 }
 
-std::vector<code_link> holders_of(code_link item, bool no_joins) {
+static std::vector<code_link> holders_of(code_link item, bool no_joins) {
     std::vector<code_link> entries = entries_of(current_select);
     std::erase_if(entries, [&](code_link entry) {
         return keeps_fields_apart(entry) != no_joins ||
@@ -24,7 +22,7 @@ std::vector<code_link> holders_of(code_link item, bool no_joins) {
 }
 
 // Ordinary objects that share a field are joined by it.
-void give_to_all(code_link item, const std::vector<code_link>& holders) {
+static void give_to_all(code_link item, const std::vector<code_link>& holders) {
     put_code(item, sel_item_rec::from, holders.front());
     for (std::size_t i = 1; i < holders.size(); i++) {
         const code_link duplicate = new_item(holders[i], field_of(item));
@@ -34,14 +32,14 @@ void give_to_all(code_link item, const std::vector<code_link>& holders) {
 }
 
 // With and without its prefix a column may have two items; on one ring they have the same joins and ranges.
-void give_to_one(code_link item, code_link entry) {
+static void give_to_one(code_link item, code_link entry) {
     if (const code_link twin = find_stored_item(entry, field_of(item))) join_rings(item, twin);
     put_code(item, sel_item_rec::from, entry);
 }
 
 // A field of the program has no place in a row. Where it is selected or sorted on, a column that is computed
 // from it stands in.
-void give_to_program(code_link item) {
+static void give_to_program(code_link item) {
     constexpr int in_the_row = sel_item_rec::selected | sel_item_rec::order_key | sel_item_rec::descending;
     const int uses = get_code(item, sel_item_rec::flags) & in_the_row;
     clear_bits(item, sel_item_rec::flags, in_the_row);
@@ -61,7 +59,7 @@ void give_to_program(code_link item) {
             if (get_code(entry, list_rec::item) == item) put_code(entry, list_rec::item, stand_in);
 }
 
-void resolve(code_link item, bool warn_of_host_fields) {
+static void resolve(code_link item, bool warn_of_host_fields) {
     const reports_at at_its_name(line_of(item));
     std::vector<code_link> holders = holders_of(item, false);
     if (!holders.empty()) return give_to_all(item, holders);
@@ -78,7 +76,7 @@ void resolve(code_link item, bool warn_of_host_fields) {
 }
 
 // Selecting an ordinary object whole names each of its fields, without a prefix unless it has one already.
-void name_whole_object(code_link entry) {
+static void name_whole_object(code_link entry) {
     const reports_at at_its_name(line_of(entry));
     select_rules->load_fields(object_of(entry));
     if (keeps_fields_apart(entry)) return;
@@ -87,7 +85,7 @@ void name_whole_object(code_link entry) {
 }
 
 // The item that stands in the result for a field of an object.
-code_link column_for(code_link entry, code_link field) {
+static code_link column_for(code_link entry, code_link field) {
     code_link found = 0;
     for (code_link item : items_of(current_select)) {
         if (field_of(item) != field || !is_stored(item) || item_has(item, sel_item_rec::ring_duplicate))
@@ -98,8 +96,6 @@ code_link column_for(code_link entry, code_link field) {
     }
     return found != 0 ? found : new_item(entry, field);
 }
-
-}  // namespace
 
 void check_from_objects(const select_draft& draft, bool warn_of_host_fields) {
     for (code_link entry : entries_of(current_select)) {

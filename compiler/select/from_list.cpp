@@ -14,25 +14,27 @@ struct from_reader {
     int join_level = inner_group.number;  // the highest group so far
 };
 
-bool fail(int error) {
+}  // namespace
+
+static bool fail(int error) {
     statement_fault(error);
     return false;
 }
 
-bool expect(word_id id) {
+static bool expect(word_id id) {
     return getword() == id || fail(ce_syntax);
 }
 
 // --- ON ---
 
-code_link join_column() {
+static code_link join_column() {
     if (getword() != w_name) return fail(ce_syntax);
     const code_link item = add_column(get_qualified_name(word));
     if (item == 0) nextstat();
     return item;
 }
 
-bool parse_join_on(select_draft& draft) {
+static bool parse_join_on(select_draft& draft) {
     do {
         if (skip_word(kw_left_paren)) {
             if (!parse_join_on(draft)) return false;
@@ -50,7 +52,7 @@ bool parse_join_on(select_draft& draft) {
 }
 
 // `entry` is 0 behind a nested list.
-bool on_clauses(select_draft& draft, code_link entry) {
+static bool on_clauses(select_draft& draft, code_link entry) {
     while (skip_word(kw_on)) {
         if (entry != 0 && select_rules->read_index && next_is(kw_index)) {
             put_code(entry, sel_from_rec::forced_index, select_rules->read_index(object_of(entry)));
@@ -65,7 +67,7 @@ bool on_clauses(select_draft& draft, code_link entry) {
 // --- objects ---
 
 // The entry for the object that the current word names, or for its alias; 0 after an error.
-code_link read_object() {
+static code_link read_object() {
     const std::string name = word;
     if (!select_rules->define_alias) return add_object(name);
     const scoped_value commas_are_words(gw_return_comma, true);
@@ -83,7 +85,7 @@ code_link read_object() {
     return entry;
 }
 
-void place_entry(select_draft& draft, code_link entry, join_group group, bool outer) {
+static void place_entry(select_draft& draft, code_link entry, join_group group, bool outer) {
     if (entry_has(entry, sel_from_rec::named)) {
         const reports_behind at_the_name;
         outerr_ex(ce_clause_duplicate, entry_name(entry));
@@ -104,7 +106,7 @@ void place_entry(select_draft& draft, code_link entry, join_group group, bool ou
 }
 
 // The words before an object that say how it is joined.
-bool read_join_kind(bool& outer) {
+static bool read_join_kind(bool& outer) {
     getword();
     outer = wordid == kw_outer || wordid == kw_optional || wordid == kw_left;
     switch (wordid) {
@@ -117,13 +119,13 @@ bool read_join_kind(bool& outer) {
     }
 }
 
-bool ends_list() {
+static bool ends_list() {
     peek_word();
     if (wordid == kw_optional || wordid == kw_left || wordid == kw_right) return false;
     return is_clause_word() || ends_statement() || wordid == kw_right_paren || wordid == kw_right_brace;
 }
 
-bool parse_from_list(from_reader& reader, join_group own_group) {
+static bool parse_from_list(from_reader& reader, join_group own_group) {
     do {
         bool outer;
         if (!read_join_kind(outer)) return false;
@@ -145,11 +147,11 @@ bool parse_from_list(from_reader& reader, join_group own_group) {
 }
 
 // Whether several objects hold the column.
-bool is_shared(code_link item) {
+static bool is_shared(code_link item) {
     return item_has(get_code(item, sel_item_rec::ring), sel_item_rec::ring_duplicate);
 }
 
-bool check_join_condition(code_link left, code_link right) {
+static bool check_join_condition(code_link left, code_link right) {
     const code_link left_field = field_of(left), right_field = field_of(right);
     if (!is_stored(left) || !is_stored(right))
         err_msg("Column not in any tables selected", column_name(is_stored(left) ? right : left));
@@ -162,8 +164,6 @@ bool check_join_condition(code_link left, code_link right) {
         return true;
     return false;
 }
-
-}  // namespace
 
 bool parse_from(select_draft& draft) {
     if (getword() != kw_from) {

@@ -6,8 +6,6 @@
 #include "lib/table/table_format.h"
 #include "lib/values/value_stack.h"
 
-namespace {
-
 constexpr int lower = key_bound_rec::lower, upper = key_bound_rec::upper,
               inclusive = key_bound_rec::inclusive;
 static_assert(lower == op_condition::greater && upper == op_condition::less &&
@@ -15,36 +13,36 @@ static_assert(lower == op_condition::greater && upper == op_condition::less &&
 
 constexpr std::size_t most_ranges = 100, most_bounds = 200;
 
-bool is_comparable(const range_bound& bound) {
+static bool is_comparable(const range_bound& bound) {
     return !(bound.flags & key_bound_rec::like) && !std::holds_alternative<std::monostate>(bound.value.known);
 }
 
-bool can_be_ordered(const range_entry& range) {
+static bool can_be_ordered(const range_entry& range) {
     return std::ranges::all_of(range, is_comparable);
 }
 
-int cmp_bound_values(const range_bound& a, const range_bound& b) {
+static int cmp_bound_values(const range_bound& a, const range_bound& b) {
     if (const double* number = std::get_if<double>(&a.value.known))
         return cmp(*number, std::get<double>(b.value.known));
     return cmp(std::get<std::string>(a.value.known), std::get<std::string>(b.value.known));
 }
 
 // The known bound of one side; null for an open end.
-const range_bound* end_of(const range_entry& range, int side) {
+static const range_bound* end_of(const range_entry& range, int side) {
     const auto found = std::ranges::find_if(
         range, [side](const range_bound& bound) { return is_comparable(bound) && (bound.flags & side); });
     return found == range.end() ? nullptr : &*found;
 }
 
 // Of two bounds of one side, whether the first lets in less.
-bool is_tighter(const range_bound* a, const range_bound* b) {
+static bool is_tighter(const range_bound* a, const range_bound* b) {
     if (!a || !b) return a != nullptr;
     const int order = cmp_bound_values(*a, *b);
     if (order == 0) return !(a->flags & inclusive) && (b->flags & inclusive);
     return (a->flags & lower) ? order > 0 : order < 0;
 }
 
-range_entry bounds_and(const range_entry& x, const range_entry& y) {
+static range_entry bounds_and(const range_entry& x, const range_entry& y) {
     range_entry both;
     for (const range_entry* range : {&x, &y})
         for (const range_bound& bound : *range)
@@ -56,7 +54,7 @@ range_entry bounds_and(const range_entry& x, const range_entry& y) {
     return both;
 }
 
-bool is_empty(const range_entry& range) {
+static bool is_empty(const range_entry& range) {
     const range_bound *low = end_of(range, lower), *high = end_of(range, upper);
     if (!low || !high) return false;
     const int order = cmp_bound_values(*low, *high);
@@ -64,7 +62,7 @@ bool is_empty(const range_entry& range) {
 }
 
 // Widens a range over one that starts no earlier; false when there is a gap between them.
-bool range_merge(range_entry& first, const range_entry& second) {
+static bool range_merge(range_entry& first, const range_entry& second) {
     const range_bound *high = end_of(first, upper), *next_low = end_of(second, lower);
     if (high && next_low && cmp_bound_values(*high, *next_low) < 0) return false;
     const range_bound* next_high = end_of(second, upper);
@@ -74,7 +72,7 @@ bool range_merge(range_entry& first, const range_entry& second) {
     return true;
 }
 
-range_list in_order(range_list ranges) {
+static range_list in_order(range_list ranges) {
     const auto others = std::stable_partition(ranges.begin(), ranges.end(), can_be_ordered);
     std::stable_sort(ranges.begin(), others, [](const range_entry& a, const range_entry& b) {
         return is_tighter(end_of(b, lower), end_of(a, lower));
@@ -85,8 +83,6 @@ range_list in_order(range_list ranges) {
     merged.insert(merged.end(), others, ranges.end());
     return merged;
 }
-
-}  // namespace
 
 range_list range_from_test(const bound_value& value, int comparison, bool reversed) {
     int flags = comparison & op_condition::outcomes;

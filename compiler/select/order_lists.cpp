@@ -6,15 +6,13 @@
 #include "compiler/expressions/expressions.h"
 #include "compiler/select/select_parts.h"
 
-namespace {
-
 constexpr int most_entries = 8;
 
 // --- names ---
 
 // An item that the statement has already, under this prefix (0 none) or one that can only mean the same.
 // A selected one comes before others.
-code_link known_item(code_link prefix, code_link field) {
+static code_link known_item(code_link prefix, code_link field) {
     const bool one_object = get_code(current_select, select_rec::object_count) == 1;
     code_link found = 0;
     for (code_link item : items_of(current_select)) {
@@ -34,7 +32,7 @@ code_link known_item(code_link prefix, code_link field) {
 }
 
 // The entry that selects the field with its whole record; 0 when there is none.
-code_link whole_holder(code_link field) {
+static code_link whole_holder(code_link field) {
     const bool one_object = get_code(current_select, select_rec::object_count) == 1;
     code_link found = 0;
     for (code_link entry : entries_of(current_select)) {
@@ -54,14 +52,14 @@ code_link whole_holder(code_link field) {
 
 // The item for a field of that object. It has no prefix where the statement names the field without one, or
 // will when the object's whole record is listed: sorting changes nothing about the joins.
-code_link item_in_object(code_link entry, code_link field) {
+static code_link item_in_object(code_link entry, code_link field) {
     if (const code_link known = find_stored_item(entry, field)) return known;
     if (keeps_fields_apart(entry)) return item_for_field(entry, field);
     const bool plain = find_stored_item(0, field) != 0 || entry_has(entry, sel_from_rec::whole_record);
     return item_for_field(plain ? 0 : entry, field);
 }
 
-code_link named_entry(std::string_view name) {
+static code_link named_entry(std::string_view name) {
     const code_link object = select_rules->find_object(short_name(name));
     if (object == 0) return 0;
     for (code_link entry : entries_of(current_select))
@@ -70,14 +68,14 @@ code_link named_entry(std::string_view name) {
     return 0;
 }
 
-code_link not_selected(std::string_view name) {
+static code_link not_selected(std::string_view name) {
     outerr_ex(ce_field_not_selected, name);
     return 0;
 }
 
 // --- lists ---
 
-void take_item(code_link entry, code_link item, bool orders, bool descending) {
+static void take_item(code_link entry, code_link item, bool orders, bool descending) {
     put_code(entry, list_rec::item, item);
     if (item_has(item, sel_item_rec::uses_aggregate))
         err_msg(orders ? "Cannot ORDER BY an aggregate field" : "Cannot GROUP BY an aggregate field",
@@ -87,12 +85,12 @@ void take_item(code_link entry, code_link item, bool orders, bool descending) {
              sel_item_rec::order_key | (descending ? sel_item_rec::descending : 0));
 }
 
-bool read_direction() {
+static bool read_direction() {
     return !skip_word(kw_asc) && !skip_word(kw_ascending) && skip_word(kw_desc);
 }
 
 // One entry, from the current word on; false after an error.
-bool list_entry(select_draft& draft, be24_at list, bool orders) {
+static bool list_entry(select_draft& draft, be24_at list, bool orders) {
     const int line = lineno;
     const double number = word_num;
     code_link item = 0;
@@ -114,11 +112,11 @@ bool list_entry(select_draft& draft, be24_at list, bool orders) {
     return true;
 }
 
-bool ends_list() {
+static bool ends_list() {
     return is_clause_word() || ends_statement() || wordid == kw_right_paren;
 }
 
-void parse_list(select_draft& draft, be24_at list, bool orders) {
+static void parse_list(select_draft& draft, be24_at list, bool orders) {
     once(current_select, list);
     put_code(current_select, list, 0);
     skip_word(kw_by);
@@ -135,14 +133,12 @@ void parse_list(select_draft& draft, be24_at list, bool orders) {
     }
 }
 
-std::vector<code_link> listed_items(be24_at list) {
+static std::vector<code_link> listed_items(be24_at list) {
     std::vector<code_link> items;
     for (code_link entry : code_list(get_code(current_select, list), list_rec::next))
         items.push_back(get_code(entry, list_rec::item));
     return items;
 }
-
-}  // namespace
 
 code_link resolve_select_field(std::string_view first_word, bool allow_unselected) {
     const std::string full_name = get_qualified_name(first_word);

@@ -4,10 +4,8 @@
 #include "compiler/select/select_parts.h"
 #include "compiler/statements/statements.h"
 
-namespace {
-
 // The SELECT that conv_primary began for the current screen and that isn't finished; else 0.
-code_link primary_select() {
+static code_link primary_select() {
     const code_link newest = get_code(0, op_header::h_selects);
     const bool unfinished =
         newest != 0 && select_has(newest, select_rec::compiling) &&
@@ -15,12 +13,12 @@ code_link primary_select() {
     return unfinished ? newest : 0;
 }
 
-bool screen_has(int flags) {
+static bool screen_has(int flags) {
     return get_code(compiling.scr, screen_rec::s_flags) & flags;
 }
 
 // The parts of the screen's key: all, or those that SAME or DIFFERENT is about.
-std::vector<code_link> key_parts(bool leading_only) {
+static std::vector<code_link> key_parts(bool leading_only) {
     const code_link key = find_key(get_code(compiling.scr, screen_rec::s_primary),
                                    get_code(compiling.scr, screen_rec::s_index));
     std::vector<code_link> parts =
@@ -31,7 +29,7 @@ std::vector<code_link> key_parts(bool leading_only) {
 }
 
 // The column of a key part. Only with its prefix is a name that of a NO-JOINS object's field.
-code_link key_item(code_link part) {
+static code_link key_item(code_link part) {
     const code_link entry = get_code(current_select, select_rec::from),
                     field = get_code(part, key_part_rec::field);
     if (const code_link named = find_stored_item(entry, field)) return named;
@@ -39,7 +37,7 @@ code_link key_item(code_link part) {
 }
 
 // The test that a key part equals the program's field of that name.
-void put_same_fld(code_link part) {
+static void put_same_fld(code_link part) {
     const code_link column = key_item(part);
     const code_link host = add_field(0, ":" + column_name(column));
     if (host == 0) abort_msg("Internal error 2 in put_same_fld");
@@ -48,7 +46,7 @@ void put_same_fld(code_link part) {
     push_column(host);
 }
 
-void order_by_key(bool different, bool from_end) {
+static void order_by_key(bool different, bool from_end) {
     for (code_link part : key_parts(different)) {
         const code_link item = key_item(part);
         const bool descending = (get_code(part, key_part_rec::descending) != 0) != from_end;
@@ -60,7 +58,7 @@ void order_by_key(bool different, bool from_end) {
 }
 
 // The SELECT has taken over SAME, and the reversed order of REVIEW-FROM-END.
-void settle_screen_flags(code_link screen) {
+static void settle_screen_flags(code_link screen) {
     const int review = get_code(screen, screen_rec::s_review);
     if (!screen_has(screen_rec::same) && !(review & (screen_rec::from_end | screen_rec::from_start)))
         add_bits(screen, screen_rec::s_flags, screen_rec::start_on_current_record);
@@ -68,8 +66,6 @@ void settle_screen_flags(code_link screen) {
     if (review & screen_rec::from_end)
         put_code(screen, screen_rec::s_review, (review & ~screen_rec::from_end) | screen_rec::bottom_to_top);
 }
-
-}  // namespace
 
 void conv_primary() {
     if (errflg != 0) return;

@@ -6,10 +6,8 @@
 #include "compiler/select/select_parts.h"
 #include "lib/text.h"
 
-namespace {
-
 // Compiles an item's expression into a chain of its own; 0 after an error.
-code_link item_expression(std::string_view first_name) {
+static code_link item_expression(std::string_view first_name) {
     startproc();
     const bool failed = (first_name.empty() ? getexpr() : getexpr1(first_name)) || flushop();
     const code_link chain = endproc();
@@ -19,24 +17,24 @@ code_link item_expression(std::string_view first_name) {
 }
 
 // The item of a chain that is nothing but a column, else 0.
-code_link plain_column(code_link chain) {
+static code_link plain_column(code_link chain) {
     const bool plain = get_code(chain, op_record::code) == op_push_column &&
                        get_code(chain, op_record::next) == 0 &&
                        get_code(chain, op_column_operands::subscript) == 0;
     return plain ? get_code(chain, op_column_operands::item) : 0;
 }
 
-void select_plain_column(code_link item, code_link chain) {
+static void select_plain_column(code_link item, code_link chain) {
     if (chain + op_kinds[op_push_column].length == code_length()) setbss(chain);
     select_item(item);
 }
 
-void refuse_whole_array(code_link field) {
+static void refuse_whole_array(code_link field) {
     err_msg("Can't reference entire array here", name_of_field(field));
 }
 
 // The column is an item of its own, so that the expression may read an object's field of the same name.
-void select_computed(code_link field, code_link chain) {
+static void select_computed(code_link field, code_link chain) {
     const code_link item = new_item(0, field);
     put_code(item, sel_item_rec::expression, chain);
     add_bits(item, sel_item_rec::flags,
@@ -50,7 +48,7 @@ void select_computed(code_link field, code_link chain) {
 
 // --- expressions that are assigned to fields ---
 
-void assigned_item(std::string_view target, std::string_view first_name) {
+static void assigned_item(std::string_view target, std::string_view first_name) {
     code_link field = 0;
     if (!target.empty()) {
         field = select_rules->find_field(target, nullptr);
@@ -79,13 +77,13 @@ void assigned_item(std::string_view target, std::string_view first_name) {
 // --- expressions that make columns of their own ---
 
 // Not an operator that other languages have, such as ||.
-bool is_column_name() {
+static bool is_column_name() {
     const auto is_letter = [](unsigned char c) { return (c >= 'a' && c <= 'z') || c >= 0x80; };
     return wordid == w_string || (wordid == w_name && std::ranges::any_of(word, is_letter));
 }
 
 // [AS] name; empty when there is none.
-std::string read_column_name() {
+static std::string read_column_name() {
     const bool announced = skip_word(kw_as);
     getword();
     if (is_column_name()) return word;
@@ -94,7 +92,7 @@ std::string read_column_name() {
     return {};
 }
 
-void defining_item(std::string_view given_name, std::string_view first_name) {
+static void defining_item(std::string_view given_name, std::string_view first_name) {
     static std::uint16_t generated_names = 0;
     const code_link chain = item_expression(first_name);
     if (chain == 0) return;
@@ -113,25 +111,25 @@ void defining_item(std::string_view given_name, std::string_view first_name) {
 // --- items ---
 
 // `name` stood before "=", `first_name` is the expression's first word if that is read; either may be empty.
-void compile_select_item(std::string_view name, std::string_view first_name) {
+static void compile_select_item(std::string_view name, std::string_view first_name) {
     columns = {.array_ok = !first_name.empty()};
     (select_rules->define_column ? defining_item : assigned_item)(name, first_name);
     columns = {};
 }
 
-void refuse_beside_star(std::string_view name) {
+static void refuse_beside_star(std::string_view name) {
     const reports_behind at_the_name;
     if (select_has(current_select, select_rec::all_fields)) err_msg("Not valid when SELECT * used", name);
 }
 
-void select_whole_object(select_draft& draft, std::string_view name) {
+static void select_whole_object(select_draft& draft, std::string_view name) {
     const code_link entry = add_object(name);
     if (entry == 0 || entry_has(entry, sel_from_rec::whole_record)) return;
     add_bits(entry, sel_from_rec::flags, sel_from_rec::whole_record);
     draft.whole_objects.push_back(entry);
 }
 
-void select_named_item(select_draft& draft) {
+static void select_named_item(select_draft& draft) {
     std::string name = get_qualified_name(word);
     if (name.starts_with(':')) {
         err_msg("Can't SELECT host fields", name);
@@ -150,13 +148,13 @@ void select_named_item(select_draft& draft) {
     }
 }
 
-bool starts_expression() {
+static bool starts_expression() {
     return (wordid & special) || wordid == kw_left_paren || wordid == w_string || wordid == w_number ||
            wordid == w_date || wordid == w_time;
 }
 
 // From the current word on.
-void select_items(select_draft& draft) {
+static void select_items(select_draft& draft) {
     do {
         if (wordid == w_name) {
             select_named_item(draft);
@@ -170,8 +168,6 @@ void select_items(select_draft& draft) {
         skip_word(kw_comma);
     } while (getword() != kw_from && !ends_statement());
 }
-
-}  // namespace
 
 void parse_select_list(select_draft& draft) {
     getword();

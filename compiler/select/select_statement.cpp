@@ -6,18 +6,16 @@
 #include "compiler/select/select_parts.h"
 #include "lib/text.h"
 
-namespace {
-
 // --- clauses ---
 
-void having_clause() {
+static void having_clause() {
     const scoped_value totals(aggregate_ok, true);
     const scoped_value nothing_else(columns.only_aggregates, true);
     condition_clause(once(current_select, select_rec::having));
 }
 
 // Leaves the word behind them current.
-void parse_clauses(select_draft& draft) {
+static void parse_clauses(select_draft& draft) {
     for (;;) {
         switch (getword()) {
             case kw_where: condition_clause(once(current_select, select_rec::where)); break;
@@ -31,23 +29,23 @@ void parse_clauses(select_draft& draft) {
 
 // --- FOR UPDATE ---
 
-bool has_groups(code_link select) {
+static bool has_groups(code_link select) {
     return get_code(select, select_rec::group_by) != 0 || get_code(select, select_rec::having) != 0 ||
            get_code(select, select_rec::aggregates) != 0;
 }
 
-bool lacks_rowids(code_link object) {
+static bool lacks_rowids(code_link object) {
     return get_code(object, object_rec::o_flags) & object_rec::no_rowid;
 }
 
-bool reads_whole_records(code_link select) {
+static bool reads_whole_records(code_link select) {
     const code_link entry = get_code(select, select_rec::from);
     return get_code(select, select_rec::object_count) == 1 && entry_has(entry, sel_from_rec::whole_record) &&
            !select_has(select, select_rec::distinct) && !has_groups(select) &&
            !lacks_rowids(object_of(entry));
 }
 
-void read_for_update() {
+static void read_for_update() {
     add_bits(current_select, select_rec::flags, select_rec::for_update);
     const code_link entry = get_code(current_select, select_rec::from), object = object_of(entry);
     if (get_code(current_select, select_rec::object_count) > 1) {
@@ -65,7 +63,7 @@ void read_for_update() {
 }
 
 // From the current word on.
-void for_update_clause() {
+static void for_update_clause() {
     if (wordid != kw_for && wordid != kw_for_update) return put_back();
     if (wordid == kw_for) {
         consume();
@@ -81,7 +79,7 @@ void for_update_clause() {
 // --- one SELECT ---
 
 // Everything up to FOR UPDATE; false when not even the FROM list is whole.
-bool read_select(select_draft& draft) {
+static bool read_select(select_draft& draft) {
     const scoped_value names_are_columns(use_sel_fields, true);
     const scoped_value totals(aggregate_ok, true);
     const scoped_value of_the_select(aggr_context, -1);
@@ -95,7 +93,7 @@ bool read_select(select_draft& draft) {
     return true;
 }
 
-void complete_select(const select_draft& draft) {
+static void complete_select(const select_draft& draft) {
     check_from_objects(draft, true);
     apply_join_conditions(draft);
     resolve_column_numbers(draft);
@@ -107,7 +105,7 @@ void complete_select(const select_draft& draft) {
 // --- UNION ---
 
 // The caller holds the link of the first SELECT, so its record becomes the head and a copy the first branch.
-code_link split_off_head(code_link head) {
+static code_link split_off_head(code_link head) {
     const code_link branch = getbss(select_rec::size);
     std::copy_n(code_at(head), select_rec::size, code_at(branch));
     for (be24_at of_head : {select_rec::owner, select_rec::next}) put_code(branch, of_head, 0);
@@ -122,14 +120,14 @@ code_link split_off_head(code_link head) {
 }
 
 // Numbers convert into each other, but a date or a time is only ever itself.
-bool compatible(code_link first, code_link second) {
+static bool compatible(code_link first, code_link second) {
     if (holds_number(first) != holds_number(second)) return false;
     const column_type type = get_code(first, field_rec::f_type), other = get_code(second, field_rec::f_type);
     if (holds_number(first) && type != other && (is_moment(type) || is_moment(other))) return false;
     return get_code(first, field_rec::f_occurs) == get_code(second, field_rec::f_occurs);
 }
 
-void compare_columns(code_link head, code_link branch) {
+static void compare_columns(code_link head, code_link branch) {
     const std::vector<code_link> wanted = result_columns(head), given = result_columns(branch);
     for (std::size_t i = 0; i < std::min(wanted.size(), given.size()); i++)
         if (!compatible(field_of(wanted[i]), field_of(given[i])))
@@ -138,7 +136,7 @@ void compare_columns(code_link head, code_link branch) {
 }
 
 // The current word is UNION; `head` is 0 at the statement's first.
-void parse_union(code_link head) {
+static void parse_union(code_link head) {
     code_link branch = current_select;
     if (head == 0) {
         head = current_select;
@@ -163,8 +161,6 @@ void parse_union(code_link head) {
         outerr_ex(ce_for_update_in_union, {});
     compare_columns(head, next);
 }
-
-}  // namespace
 
 code_link new_select(code_link owner) {
     const code_link select = getbss(select_rec::size);

@@ -15,8 +15,6 @@
 #include "lib/values/value_format.h"
 #include "tests/support/statement_test_source.h"
 
-namespace {
-
 const std::string definitions =
     "OBJECT cust TYPE INDEXED RECORD code PIC 9999 town PIC X(10) END-RECORD KEY code UNIQUE KEY town code "
     "DESC\n"
@@ -26,13 +24,13 @@ const std::string definitions =
     "OBJECT old2 TYPE MEMORY NO-JOINS RECORD code qty END-RECORD KEY code\n"
     "FIELD n PIC 9999 FIELD m PIC 9999\n";
 
-std::string name_of(code_link item) {
+static std::string name_of(code_link item) {
     const std::string name = column_name(item);
     if (is_host(item)) return ':' + name;
     return entry_of(item) == 0 ? '=' + name : std::string(entry_name(entry_of(item))) + '.' + name;
 }
 
-std::string order_of(code_link select) {
+static std::string order_of(code_link select) {
     std::string shown;
     for (code_link entry : code_list(get_code(select, select_rec::order_by), list_rec::next)) {
         const code_link item = get_code(entry, list_rec::item);
@@ -42,7 +40,7 @@ std::string order_of(code_link select) {
 }
 
 // Each ring once, its members in the order of their names.
-std::string joins_of(code_link select) {
+static std::string joins_of(code_link select) {
     std::set<std::string> rings;
     for (code_link item : items_of(select)) {
         std::multiset<std::string> members;
@@ -55,7 +53,7 @@ std::string joins_of(code_link select) {
     return std::accumulate(rings.begin(), rings.end(), std::string());
 }
 
-std::string ranges_of(code_link item) {
+static std::string ranges_of(code_link item) {
     std::string shown;
     for (code_link range : code_list(get_code(item, sel_item_rec::ranges), key_range_rec::next)) {
         shown += " [";
@@ -79,7 +77,7 @@ std::string ranges_of(code_link item) {
 }
 
 // "columns from objects", an outer one with its group and that group's parent; then joins, ranges and order.
-std::string described(code_link select) {
+static std::string described(code_link select) {
     std::string shown;
     const std::pair<int, const char*> marks[] = {{select_rec::union_head, "union "},
                                                  {select_rec::distinct, "distinct "},
@@ -101,7 +99,7 @@ std::string described(code_link select) {
 }
 
 // The errors and warnings, or else the SELECT of a loop.
-std::string compiled(const std::string& statement) {
+static std::string compiled(const std::string& statement) {
     const scoped_value quiet(no_informational, true);
     const std::string text = definitions + "PROCEDURE main " + statement + " DETAIL SET n = m END-SELECT END";
     std::string messages = messages_of(text);
@@ -110,6 +108,8 @@ std::string compiled(const std::string& statement) {
     const test_source source(text);
     return described(get_code(find_operation(source, op_select), op_select_operands::select));
 }
+
+namespace {
 
 struct select_case {
     const char *source, *result;

@@ -22,12 +22,14 @@ struct condition_step {
 };
 using condition = std::vector<condition_step>;
 
-int code_of(code_link operation) {
+}  // namespace
+
+static int code_of(code_link operation) {
     return operation == 0 ? int{op_none} : get_code(operation, op_record::code);
 }
 
 // Follows the chain as the value stack will. The result is empty unless the chain is exactly one condition.
-condition read_condition(code_link chain) {
+static condition read_condition(code_link chain) {
     condition steps;
     std::vector<code_link> values;
     int truths = 0;
@@ -54,7 +56,7 @@ condition read_condition(code_link chain) {
 
 // Works a condition out in another algebra than that of truth values.
 template <class Value, class Test, class Combine>
-Value evaluate(const condition& steps, Test test, Combine combine) {
+static Value evaluate(const condition& steps, Test test, Combine combine) {
     std::vector<Value> values;
     for (const condition_step& step : steps) {
         if (step.code == op_compare) {
@@ -68,17 +70,17 @@ Value evaluate(const condition& steps, Test test, Combine combine) {
     return std::move(values.back());
 }
 
-code_link pushed_item(code_link operation) {
+static code_link pushed_item(code_link operation) {
     return code_of(operation) == op_push_column ? get_code(operation, op_column_operands::item) : 0;
 }
 
-bool can_be_key(code_link item) {
+static bool can_be_key(code_link item) {
     return item != 0 && is_stored(item) && !is_array(field_of(item));
 }
 
 // --- joins ---
 
-void check_join(code_link item, const condition& where) {
+static void check_join(code_link item, const condition& where) {
     using partners = std::vector<code_link>;
     const auto test = [item](const condition_step& step) {
         const code_link left = pushed_item(step.left), right = pushed_item(step.right);
@@ -100,7 +102,7 @@ void check_join(code_link item, const condition& where) {
 // --- ranges ---
 
 // Whether an operation pushes the same whatever the row.
-bool is_fixed(code_link operation) {
+static bool is_fixed(code_link operation) {
     const int code = code_of(operation);
     if (code != op_push_column)
         return code == op_push_literal || code == op_push_typed || code == op_push_text;
@@ -110,7 +112,7 @@ bool is_fixed(code_link operation) {
 }
 
 // A translatable text counts as unknown: the run may use another language.
-bound_value value_of(code_link operation) {
+static bound_value value_of(code_link operation) {
     if (code_of(operation) != op_push_literal && code_of(operation) != op_push_typed) return {operation};
     const std::uint8_t* const literal = code_at(get_code(operation, op_literal_operands::literal));
     const field_desc desc = get_code(operation, op_literal_operands::desc);
@@ -120,7 +122,7 @@ bound_value value_of(code_link operation) {
     return {operation, number};
 }
 
-range_list ranges_of_test(code_link item, const condition_step& step) {
+static range_list ranges_of_test(code_link item, const condition_step& step) {
     for (const bool reversed : {false, true}) {
         const code_link column = pushed_item(reversed ? step.right : step.left);
         const code_link value = reversed ? step.left : step.right;
@@ -130,7 +132,7 @@ range_list ranges_of_test(code_link item, const condition_step& step) {
     return {};
 }
 
-std::string bound_text(const range_bound& bound) {
+static std::string bound_text(const range_bound& bound) {
     std::string relation;
     if (bound.flags & key_bound_rec::upper) relation += '<';
     if (bound.flags & key_bound_rec::lower) relation += '>';
@@ -146,7 +148,7 @@ std::string bound_text(const range_bound& bound) {
            fmt_fld(code_at(literal), desc, is_numeric(desc) ? column_type::numeric : column_type::alpha);
 }
 
-void trace_ranges(code_link item, const range_list& ranges) {
+static void trace_ranges(code_link item, const range_list& ranges) {
     trace_select("Range list : " + column_name(item));
     for (std::size_t i = 0; i < ranges.size(); i++) {
         trace_select(text_format(" RANGE %zu", i + 1));
@@ -155,7 +157,7 @@ void trace_ranges(code_link item, const range_list& ranges) {
 }
 
 // Writes the ranges, and gives them to all of the item's ring.
-void keep_ranges(code_link item, const range_list& ranges) {
+static void keep_ranges(code_link item, const range_list& ranges) {
     int flags = is_one_equality(ranges) ? sel_item_rec::one_equality : 0;
     for (const range_entry& range : ranges) {
         const code_link record = getbss(key_range_rec::size);
@@ -176,7 +178,7 @@ void keep_ranges(code_link item, const range_list& ranges) {
     } while (member != item);
 }
 
-void check_range(code_link item, const condition& where) {
+static void check_range(code_link item, const condition& where) {
     if (get_code(item, sel_item_rec::ranges) != 0) return;
     bool overflow = false;
     const auto test = [item](const condition_step& step) { return ranges_of_test(item, step); };
@@ -194,8 +196,6 @@ void check_range(code_link item, const condition& where) {
         keep_ranges(item, ranges);
     }
 }
-
-}  // namespace
 
 // After an error the chain may be anything, and no table will be written.
 void analyse_where() {

@@ -12,9 +12,7 @@
 #include "language/function_table.h"
 #include "lib/values/dates.h"
 
-namespace {
-
-code_link abandon(int error) {
+static code_link abandon(int error) {
     statement_fault(error);
     return 0;
 }
@@ -22,7 +20,7 @@ code_link abandon(int error) {
 // --- SET left.* = right.* ---
 
 // An object.* or a lone star. `object` becomes 0 for the star.
-bool is_record_name(code_link& object, bool& failed) {
+static bool is_record_name(code_link& object, bool& failed) {
     object = 0;
     failed = false;
     if (wordid == kw_star) return true;
@@ -37,7 +35,7 @@ bool is_record_name(code_link& object, bool& failed) {
     return true;
 }
 
-code_link set_record_copy(code_link left) {
+static code_link set_record_copy(code_link left) {
     getword();
     if (wordid != kw_equal && wordid != kw_to) return abandon(ce_syntax);
     getword();
@@ -61,6 +59,8 @@ code_link set_record_copy(code_link left) {
 
 // --- SET target = value ---
 
+namespace {
+
 using setting = op_set_value_operands::setting;
 using enum op_set_value_operands::setting;
 
@@ -71,7 +71,9 @@ struct set_target {
     field_desc desc = reference_desc;
 };
 
-bool field_target(set_target& target, bool of_for_loop) {
+}  // namespace
+
+static bool field_target(set_target& target, bool of_for_loop) {
     target.field = get_fld(word, &target.object);
     if (target.field == 0) {
         nextstat();
@@ -86,7 +88,7 @@ bool field_target(set_target& target, bool of_for_loop) {
     return true;
 }
 
-bool setting_target(set_target& target) {
+static bool setting_target(set_target& target) {
     switch (wordid) {
         case kw_page_no: target.keyword = page_number; return true;
         case kw_drill_down_level:
@@ -105,7 +107,7 @@ bool setting_target(set_target& target) {
 }
 
 // Days and seconds fill their storage, which holds more than the digits of their form say.
-bool holds_moment(const set_target& target, code_link value) {
+static bool holds_moment(const set_target& target, code_link value) {
     const code_link literal = single_literal(value);
     if (literal == 0 || target.field == 0) return false;
     const char type = static_cast<char>(get_code(target.field, field_rec::f_type));
@@ -116,7 +118,7 @@ bool holds_moment(const set_target& target, code_link value) {
 }
 
 // The operator that an assignment applies first: kw_equal for a plain one, 0 for a word that assigns nothing.
-word_id assignment_operator() {
+static word_id assignment_operator() {
     switch (wordid) {
         case kw_equal:
         case kw_to: return kw_equal;
@@ -129,7 +131,7 @@ word_id assignment_operator() {
     }
 }
 
-code_link emit_set(const set_target& target) {
+static code_link emit_set(const set_target& target) {
     if (target.keyword != no_setting) {
         code_link operation = genop(op_set_value);
         put_code(operation, op_set_value_operands::target, target.keyword);
@@ -142,7 +144,7 @@ code_link emit_set(const set_target& target) {
     return operation;
 }
 
-void push_current_value(const set_target& target) {
+static void push_current_value(const set_target& target) {
     if (target.keyword != no_setting) {
         push_function(target.keyword == page_number ? fn_page_no : fn_drill_down_level, 0);
         return;
@@ -151,27 +153,25 @@ void push_current_value(const set_target& target) {
 }
 
 // What a compound operator is not for, as an error number, or -1.
-int compound_fault(const set_target& target) {
+static int compound_fault(const set_target& target) {
     if (target.keyword >= default_font && target.keyword <= default_point) return ce_syntax;
     if (target.whole_array || !is_numeric(target.desc)) return ce_operator_invalid;
     return -1;
 }
 
-int compile_value(const set_target& target, word_id applied) {
+static int compile_value(const set_target& target, word_id applied) {
     if (applied == kw_equal) return getexpr() || flushop();
     push_current_value(target);
     return putop(applied) || putop(kw_left_paren) || getexpr() || putop(kw_right_paren) || flushop();
 }
 
-void on_report(code_link operation) {
+static void on_report(code_link operation) {
     if (!skip_word(kw_on)) return;
     if (getword() == w_name)
         put_code(operation, op_set_value_operands::report, get_report(word));
     else
         outerr(ce_report_name_not_defined);
 }
-
-}  // namespace
 
 code_link doset(bool of_for_loop) {
     getword();

@@ -58,6 +58,8 @@ bool read_result_field(code_link& entry, call_argument& as_argument) {
 
 // --- comparing them with what the routine declares ---
 
+namespace {
+
 struct declared_list {
     code_link routine;
     be24_at head;
@@ -65,6 +67,8 @@ struct declared_list {
     bool first_call = false;
     code_link next = 0;  // what the next argument must match
 };
+
+}  // namespace
 
 static declared_list declared(code_link routine, bool known, be24_at head) {
     const bool defined = (get_code(routine, screen_rec::s_flags) & screen_rec::kind) != 0;
@@ -111,6 +115,8 @@ static bool match_argument(declared_list& list, const call_argument& argument) {
 
 // --- DO ---
 
+namespace {
+
 struct do_call {
     code_link routine = 0;
     bool known = false;
@@ -119,6 +125,8 @@ struct do_call {
     code_link initial_mode = 0, parameters = 0, returning = 0;
     bool params_given = false, returns_given = false;
 };
+
+}  // namespace
 
 static bool ends_list() {
     return ends_statement() || is_clause_word();

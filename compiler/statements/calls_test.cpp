@@ -87,6 +87,8 @@ TEST(calls, run_other_programs_and_commands) {
     }
 }
 
+namespace {
+
 // A component library on disk, compiled from a text.
 struct library_file {
     std::filesystem::path path;
@@ -101,6 +103,8 @@ struct library_file {
     }
     ~library_file() { std::filesystem::remove_all(path.parent_path()); }
 };
+
+}  // namespace
 
 TEST(component_libraries, supply_the_routines_that_a_program_lacks) {
     const std::string directory = testing::TempDir() + "component_libraries_test";

@@ -8,15 +8,13 @@
 #include "compiler/statements/object_operands.h"
 #include "compiler/statements/statements.h"
 
-namespace {
-
-code_link emit_statement(int code) {
+static code_link emit_statement(int code) {
     gendeb(wordid);
     return genop(code);
 }
 
 // The end of most statements: nothing but ON ERROR.
-void read_on_error(code_link operation) {
+static void read_on_error(code_link operation) {
     for (getword(); !ends_statement(); getword()) {
         if (wordid == kw_on)
             on_error(operation, true, error_codes::in_database_operation);
@@ -24,8 +22,6 @@ void read_on_error(code_link operation) {
             statement_fault(ce_clause_invalid);
     }
 }
-
-}  // namespace
 
 // --- OPEN, CLOSE ---
 

@@ -7,7 +7,7 @@
 #include "compiler/definitions/objects.h"
 #include "compiler/expressions/expressions.h"
 
-static constexpr std::size_t most_fields = 8;
+constexpr std::size_t most_fields = 8;
 
 static void add_flags(std::uint8_t* spec, int flags) {
     put(spec, index_spec::flags, get(spec, index_spec::flags) | flags);
@@ -44,11 +44,15 @@ void read_one_key_field(std::uint8_t* spec) {
 
 // --- ON INDEX ---
 
+namespace {
+
 // A field in the order of an index.
 struct ordered_field {
     code_link field;
     bool descending;
 };
+
+}  // namespace
 
 static bool same_order(const std::vector<code_link>& parts, const std::vector<ordered_field>& fields) {
     for (std::size_t i = 0; i < fields.size(); i++)

@@ -7,6 +7,8 @@
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 
+namespace {
+
 struct lock_entry {
     code_link object;
     lock_state state;
@@ -23,6 +25,8 @@ struct lock_level {
         return nullptr;
     }
 };
+
+}  // namespace
 
 static std::vector<lock_level> lock_levels;  // the innermost last
 

@@ -4,10 +4,14 @@
 #include "compiler/screens/display_clauses.h"
 #include "compiler/statements/statements.h"
 
+namespace {
+
 struct message_items {
     std::uint8_t* link;  // the place of the next item's link
     bool no_bell = false;
 };
+
+}  // namespace
 
 static bool item_clause(code_link item, const value_to_show& value, message_items& items) {
     switch (wordid) {

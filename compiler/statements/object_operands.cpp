@@ -14,6 +14,8 @@ void require_file_type(code_link object, std::string_view letters) {
     if (!has_file_type(object, letters)) outerr(ce_operation_invalid_for_file_type);
 }
 
+namespace {
+
 // The fields that a statement names, in their order, and the object before their points.
 struct named_fields {
     std::uint8_t head[3]{};
@@ -21,6 +23,8 @@ struct named_fields {
 
     code_link first() const { return get_be24(head); }
 };
+
+}  // namespace
 
 static bool add_field(named_fields& list, const std::string& name) {
     code_link prefix = 0;

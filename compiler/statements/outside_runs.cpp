@@ -42,7 +42,9 @@ constexpr run_clause run_clauses[] = {
     {kw_external, run_rec::external, program | command},
 };
 
-bool flag_clause(const run_statement_state& run) {
+}  // namespace
+
+static bool flag_clause(const run_statement_state& run) {
     for (const run_clause& clause : run_clauses) {
         if (clause.keyword != wordid) continue;
         consume();  // PAUSE also starts a statement
@@ -54,11 +56,11 @@ bool flag_clause(const run_statement_state& run) {
     return false;
 }
 
-bool ends_list() {
+static bool ends_list() {
     return ends_statement() || is_clause_word() || wordid == kw_wait;
 }
 
-void parameters_clause(const run_statement_state& run) {
+static void parameters_clause(const run_statement_state& run) {
     conflict_if(run.has(run_rec::params));
     take_is();
     for (getword(); !ends_list(); getword()) {
@@ -70,7 +72,7 @@ void parameters_clause(const run_statement_state& run) {
     put_back();
 }
 
-void returning_clause(const run_statement_state& run) {
+static void returning_clause(const run_statement_state& run) {
     conflict_if(run.form != program || run.has(run_rec::returning));
     take_is();
     for (getword(); !ends_list(); getword()) {
@@ -82,7 +84,7 @@ void returning_clause(const run_statement_state& run) {
     put_back();
 }
 
-void run_clause_of(const run_statement_state& run) {
+static void run_clause_of(const run_statement_state& run) {
     constexpr int most_parameters = 999;
     if (flag_clause(run)) return;
     switch (wordid) {
@@ -101,8 +103,6 @@ void run_clause_of(const run_statement_state& run) {
         default: statement_fault(ce_clause_invalid);
     }
 }
-
-}  // namespace
 
 void run_statement() {
     run_statement_state run{};

@@ -15,6 +15,8 @@ static std::uint8_t* spec_of_operation(code_link operation, code_link object) {
 
 // --- POSITION ---
 
+namespace {
+
 struct position_statement {
     code_link object = 0;
     std::uint8_t* spec = nullptr;
@@ -22,6 +24,8 @@ struct position_statement {
     int end = 0;         // FIRST or LAST
     bool quiet = false;  // NO-WARNINGS stood before the current clause
 };
+
+}  // namespace
 
 static void position_at_end(position_statement& statement) {
     conflict_if(statement.end != 0 || statement.after || statement.before ||
@@ -89,27 +93,29 @@ struct get_statement {
     void add(int flag) { put(spec, index_spec::flags, flags() | flag); }
 };
 
+}  // namespace
+
 // Relational databases read backwards badly. Screens that have to do so aren't warned.
-bool warns_of_previous(const get_statement& statement) {
+static bool warns_of_previous(const get_statement& statement) {
     const bool primary =
         compiling.scr != 0 && get_code(compiling.scr, screen_rec::s_primary) == statement.object;
     return file_type(statement.object) == 'I' && !statement.quiet && !compiling.in_up_left_arrow && !primary;
 }
 
-void next_or_previous(get_statement& statement) {
+static void next_or_previous(get_statement& statement) {
     conflict_if(statement.has_values() || (statement.flags() & index_spec::look_up));
     if (wordid == kw_prev && warns_of_previous(statement)) warning(ce_clause_not_relational);
     get_direct(statement.spec, statement.same_fields);
 }
 
-void look_up(get_statement& statement) {
+static void look_up(get_statement& statement) {
     conflict_if((statement.flags() & index_spec::lock) || get(statement.spec, index_spec::fields) != 0);
     statement.add(index_spec::look_up);
     require_file_type(statement.object, "IM");
     restore_lock(statement.object, statement.lock_before);
 }
 
-void lock(get_statement& statement) {
+static void lock(get_statement& statement) {
     conflict_if(statement.flags() & index_spec::look_up);
     statement.add(index_spec::lock);
     add_object_flags(statement.object, object_rec::locks);
@@ -117,7 +123,7 @@ void lock(get_statement& statement) {
     flag_lock(statement.object, true);
 }
 
-void get_clause(get_statement& statement) {
+static void get_clause(get_statement& statement) {
     switch (wordid) {
         case kw_first:
             conflict_if((statement.flags() & read_kinds) || statement.has_values());
@@ -145,7 +151,7 @@ void get_clause(get_statement& statement) {
     }
 }
 
-void settle_read(get_statement& statement) {
+static void settle_read(get_statement& statement) {
     const int flags = statement.flags();
     if (!statement.has_values() && !(flags & read_kinds) && !has_file_type(statement.object, "IM"))
         statement.add(index_spec::next);
@@ -154,8 +160,6 @@ void settle_read(get_statement& statement) {
         is_numeric(get_code(last_part, field_rec::f_desc)))
         err_msg("Cannot specify full key unless last field is alpha", word);
 }
-
-}  // namespace
 
 void do_get() {
     gendeb(kw_get);

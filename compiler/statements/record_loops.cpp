@@ -11,10 +11,8 @@
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/statements.h"
 
-namespace {
-
 // The statements of a section; its keyword is consumed.
-code_link section(word_id keyword, word_id loop_end) {
+static code_link section(word_id keyword, word_id loop_end) {
     startproc();
     gendeb(keyword);
     statements_until({loop_end, kw_before, kw_after, kw_detail, kw_end});
@@ -24,7 +22,7 @@ code_link section(word_id keyword, word_id loop_end) {
 
 // --- SELECT ---
 
-code_link select_section(word_id keyword) {
+static code_link select_section(word_id keyword) {
     const bool outer = use_sel_fields;
     use_sel_fields = false;  // names in the statements are the program's fields again
     code_link chain = section(keyword, kw_end_select);
@@ -32,7 +30,7 @@ code_link select_section(word_id keyword) {
     return chain;
 }
 
-void select_group(code_link operation, be24_at list, word_id keyword) {
+static void select_group(code_link operation, be24_at list, word_id keyword) {
     code_link group = getbss(sel_group_rec::size);
     append_record(code_at(operation, list), sel_group_rec::next, group);
     consume();
@@ -53,8 +51,6 @@ void select_group(code_link operation, be24_at list, word_id keyword) {
     put_code(group, sel_group_rec::aggregates, aggr_context);
     aggr_context = outer;
 }
-
-}  // namespace
 
 void do_sel_loop() {
     conditional_code depth(1, 1);
@@ -96,14 +92,14 @@ void do_sel_loop() {
 
 // --- EXTRACT ---
 
-namespace {
-
-void extract_lock(code_link spec, code_link object) {
+static void extract_lock(code_link spec, code_link object) {
     put_code(spec, index_spec::flags, get_code(spec, index_spec::flags) | index_spec::lock);
     add_object_flags(object, object_rec::locks);
     if (!has_file_type(object, "IMS")) outerr(ce_operation_invalid_for_file_type);
     flag_lock(object, true);
 }
+
+namespace {
 
 struct extract_state {
     code_link extract, spec, object;
@@ -113,8 +109,10 @@ struct extract_state {
     bool has_key() const { return get_code(spec, index_spec::values) != 0; }
 };
 
+}  // namespace
+
 // One clause, whose keyword is the current word; false when there is no such clause.
-bool extract_clause(extract_state& state) {
+static bool extract_clause(extract_state& state) {
     std::uint8_t* spec = code_at(state.spec);
     switch (wordid) {
         case kw_index: put_back(); [[fallthrough]];  // as if ON stood before it
@@ -141,7 +139,7 @@ bool extract_clause(extract_state& state) {
     }
 }
 
-void complete_spec(extract_state& state) {
+static void complete_spec(extract_state& state) {
     const reports_behind end;
     int flags = get_code(state.spec, index_spec::flags);
     if ((flags & (index_spec::same | index_spec::different)) && !state.has_key())
@@ -153,7 +151,7 @@ void complete_spec(extract_state& state) {
 }
 
 // Everything between EXTRACT and its sections; false when the statement has no object.
-bool extract_clauses(extract_state& state) {
+static bool extract_clauses(extract_state& state) {
     state.spec = getbss(index_spec::size);
     put_code(state.extract, extract_rec::spec, state.spec);
     init_index(code_at(state.spec));
@@ -174,13 +172,17 @@ bool extract_clauses(extract_state& state) {
     return true;
 }
 
+namespace {
+
 struct group_field {
     code_link field;
     std::string name;
 };
 
+}  // namespace
+
 // Groups of records follow each other only when their fields lead the key that the records are read by.
-void check_leading_fields(code_link object, int index, std::vector<group_field> fields) {
+static void check_leading_fields(code_link object, int index, std::vector<group_field> fields) {
     const code_link found = find_key(object, index);
     if (found == 0) return;
     const reports_behind end;
@@ -191,7 +193,7 @@ void check_leading_fields(code_link object, int index, std::vector<group_field> 
     for (const group_field& field : fields) warn_msg("Field is not a leading key field", field.name);
 }
 
-void extract_group(const extract_state& state, be24_at list, word_id keyword) {
+static void extract_group(const extract_state& state, be24_at list, word_id keyword) {
     code_link group = getbss(extract_group_rec::size);
     append_record(code_at(state.extract, list), extract_group_rec::next, group);
     consume();
@@ -218,8 +220,6 @@ void extract_group(const extract_state& state, be24_at list, word_id keyword) {
         check_leading_fields(state.object, get_code(state.spec, index_spec::index), std::move(fields));
     put_code(group, extract_group_rec::statements, section(keyword, kw_end_extract));
 }
-
-}  // namespace
 
 void doextract() {
     conditional_code depth(1, 1);

@@ -34,7 +34,9 @@ struct report_definition {
     }
 };
 
-void alpha_clause(std::uint8_t* operand) {
+}  // namespace
+
+static void alpha_clause(std::uint8_t* operand) {
     take_is();
     code_link chain = 0;
     if (value_chain(chain) != 0) return;
@@ -42,7 +44,7 @@ void alpha_clause(std::uint8_t* operand) {
     if (shape.numeric()) outerr(ce_alpha_literal_expected);
 }
 
-void name_clause(report_definition& report) {
+static void name_clause(report_definition& report) {
     conflict_if(report.named != 0);
     take_is();
     const bool is_name = getword() == w_name;
@@ -54,13 +56,13 @@ void name_clause(report_definition& report) {
     if (!(get_code(report.named, rec::flags) & rec::undefined)) outerr(ce_report_name_defined);
 }
 
-void target_clause(report_definition& report, int flag) {
+static void target_clause(report_definition& report, int flag) {
     report.add_flag(flag, rec::to_file | rec::direct | rec::to_screen);
     if (flag == rec::direct) skip_word(kw_to);
     alpha_clause(report.bytes.data() + rec::target.at);
 }
 
-void procedure_clause(std::uint8_t* operand) {
+static void procedure_clause(std::uint8_t* operand) {
     take_is();
     if (getword() == w_name)
         put_be24(operand, getscreen(word, false));
@@ -68,12 +70,12 @@ void procedure_clause(std::uint8_t* operand) {
         missing_fault(ce_name_invalid);
 }
 
-void number_clause(std::uint8_t* operand, int limit) {
+static void number_clause(std::uint8_t* operand, int limit) {
     take_is();
     put_nexpr(operand, limit);
 }
 
-void lines_clause(report_definition& report, be24_at place) {
+static void lines_clause(report_definition& report, be24_at place) {
     std::uint8_t* const operand = report.once(place);
     take_is();
     if (put_nexpr(operand, rec::most_lines) != 0) return;
@@ -84,12 +86,12 @@ void lines_clause(report_definition& report, be24_at place) {
     skip_word(kw_line);
 }
 
-void columns_clause(std::uint8_t* operand) {
+static void columns_clause(std::uint8_t* operand) {
     number_clause(operand, rec::most_columns);
     skip_word(kw_column);
 }
 
-void default_clause(report_definition& report) {
+static void default_clause(report_definition& report) {
     constexpr int largest_size = 254;
     switch (getword()) {
         case kw_font: return number_clause(report.once(rec::font), rec::last_font);
@@ -99,14 +101,14 @@ void default_clause(report_definition& report) {
     }
 }
 
-void colour_clause(report_definition& report) {
+static void colour_clause(report_definition& report) {
     std::uint8_t* const background = report.bytes.data() + rec::background.at;
     if (docolor(report.once(rec::foreground), background, {.keys_may_follow = true}) ==
         colour_result::function_key_follows)
         on_error(report.operation, true, error_codes::none);
 }
 
-void read_clause(report_definition& report) {
+static void read_clause(report_definition& report) {
     switch (wordid) {
         case kw_title: return alpha_clause(report.once(rec::title));
         case kw_name: return name_clause(report);
@@ -137,7 +139,7 @@ void read_clause(report_definition& report) {
     }
 }
 
-void store(report_definition& report) {
+static void store(report_definition& report) {
     const reports_behind end;
     const code_link record = report.named ? report.named : get_report({});
     const bool printed_on = get_code(record, rec::flags) & rec::undefined;
@@ -155,8 +157,6 @@ void store(report_definition& report) {
         err_msg("FULL-PAGE REPORT requires WIDTH and LENGTH");
     if (full_page && report.named == 0) err_msg("FULL-PAGE only valid for named reports");
 }
-
-}  // namespace
 
 void doreport() {
     if (skip_word(kw_finish)) return do_report_finish();

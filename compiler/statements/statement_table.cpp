@@ -7,6 +7,8 @@
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 
+namespace {
+
 enum statement_place : std::uint8_t {
     anywhere,
     in_routine,        // and a statement that nothing reaches gets a warning
@@ -19,12 +21,14 @@ struct statement_row {
     void (*compile)();
 };
 
+}  // namespace
+
 template <int error>
 static void misplaced() {
     statement_fault(error);
 }
 
-static constexpr auto unopened_block = misplaced<ce_conditional_nesting>;
+constexpr auto unopened_block = misplaced<ce_conditional_nesting>;
 
 static void no_longer_supported() {
     err_msg("Statement no longer supported", word);
@@ -42,7 +46,7 @@ static void stray_end_option() {
         unopened_block();
 }
 
-static constexpr statement_row rows[] = {
+constexpr statement_row rows[] = {
     {kw_screen, anywhere, doscreen},
     {kw_menu, anywhere, doscreen},
     {kw_procedure, anywhere, doscreen},
@@ -161,6 +165,8 @@ int stat_context(bool quiet) {
     return 0;
 }
 
+namespace {
+
 // Statements inside statements, each compiled by calls inside the calls for the outer one.
 struct statement_depth {
     static constexpr int most = 1000;
@@ -174,6 +180,8 @@ struct statement_depth {
     ~statement_depth() { --depth; }
     statement_depth(const statement_depth&) = delete;
 };
+
+}  // namespace
 
 void proc_stat() {
     const statement_depth depth;

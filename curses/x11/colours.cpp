@@ -6,16 +6,14 @@
 
 #include "curses/x11/x_window.h"
 
-namespace {
-
-unsigned long white() {
+static unsigned long white() {
     return WhitePixel(x_term.display, x_term.screen);
 }
-unsigned long black() {
+static unsigned long black() {
     return BlackPixel(x_term.display, x_term.screen);
 }
 
-std::optional<unsigned long> allocate(const std::string& name) {
+static std::optional<unsigned long> allocate(const std::string& name) {
     XColor nearest{}, exact{};
     if (!XAllocNamedColor(x_term.display, DefaultColormap(x_term.display, x_term.screen), name.c_str(),
                           &nearest, &exact))
@@ -23,13 +21,13 @@ std::optional<unsigned long> allocate(const std::string& name) {
     return nearest.pixel;
 }
 
-void set_color(colour_slot slot, unsigned long foreground, unsigned long background) {
+static void set_color(colour_slot slot, unsigned long foreground, unsigned long background) {
     if (foreground == background) foreground = foreground == white() ? black() : white();
     x_term.colours[slot] = {foreground, background};
 }
 
 // Three letters of a name are enough.
-bool abbreviates(std::string_view given, std::string_view name) {
+static bool abbreviates(std::string_view given, std::string_view name) {
     return given.size() >= 3 && name.starts_with(given);
 }
 
@@ -39,12 +37,14 @@ constexpr std::pair<std::string_view, colour_slot> slot_names[] = {
     {"reverse", slot_reverse},   {"inverse", slot_reverse},   {"blinking", slot_blinking},
     {"flashing", slot_blinking}, {"box", slot_box},           {"alternate", slot_box}};
 
-std::optional<unsigned long> colour_named(const std::string& given) {
+static std::optional<unsigned long> colour_named(const std::string& given) {
     if (abbreviates(given, "grey")) return allocate("gray");
     for (const char* name : {"white", "black", "red", "blue", "yellow", "green", "magenta", "gray"})
         if (abbreviates(given, name)) return allocate(name);
     return allocate(given);
 }
+
+namespace {
 
 struct colour_list {
     std::string_view rest;
@@ -69,13 +69,15 @@ struct colour_list {
     }
 };
 
-bool complain(const char* what, const std::string& name) {
+}  // namespace
+
+static bool complain(const char* what, const std::string& name) {
     std::fprintf(stderr, "ZORCOLOUR: %s '%s'\n", what, name.c_str());
     return false;
 }
 
 // False at the end of the list, and after an error.
-bool take_entry(colour_list& list) {
+static bool take_entry(colour_list& list) {
     const std::string attribute = list.name();
     if (attribute.empty()) return false;
     if (!list.take('=')) return complain("error for attribute", attribute);
@@ -96,12 +98,12 @@ bool take_entry(colour_list& list) {
     return list.take(',');
 }
 
-void zor_color() {
+static void zor_color() {
     const char* const value = std::getenv(std::getenv("ZORCOLOUR") ? "ZORCOLOUR" : "ZORCOLOR");
     for (colour_list list{value ? value : ""}; take_entry(list);) continue;
 }
 
-colour_slot slot_of(cell character) {
+static colour_slot slot_of(cell character) {
     static constexpr std::pair<cell, colour_slot> slots[] = {{A_ALTCHARSET, slot_box},
                                                              {A_REVERSE, slot_reverse},
                                                              {A_UNDERLINE, slot_underline},
@@ -113,8 +115,6 @@ colour_slot slot_of(cell character) {
         if (character & attribute) return slot;
     return slot_normal;
 }
-
-}  // namespace
 
 void x_choose_colours() {
     x_term.colours.fill({black(), white()});

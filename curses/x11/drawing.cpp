@@ -13,10 +13,13 @@ struct drawn_cell {
     bool exchanged = false;  // its colours: under the cursor, or selected
     friend bool operator==(const drawn_cell&, const drawn_cell&) = default;
 };
-std::vector<drawn_cell> drawn;
+
+}  // namespace
+
+static std::vector<drawn_cell> drawn;
 
 // The half-lines from a cell's centre: up, left, right, down; capitals are double.
-const struct {
+static const struct {
     const cell& character;
     std::string_view halves;
 } line_table[] = {
@@ -32,7 +35,7 @@ const struct {
     {ACS_DSLRCORNER, "Ul"}, {ACS_DSURCORNER, "Dl"}, {ACS_DSULCORNER, "Ur"}, {ACS_DSLLCORNER, "Dr"},
 };
 
-void x_draw_box(cell character, unsigned long colour, int left, int top) {
+static void x_draw_box(cell character, unsigned long colour, int left, int top) {
     const auto* const row = std::ranges::find_if(line_table, [&](const auto& one) {
         return (one.character & A_CHARTEXT) == (character & A_CHARTEXT);
     });
@@ -51,7 +54,7 @@ void x_draw_box(cell character, unsigned long colour, int left, int top) {
     if (has("dD")) x_fill(colour, x, y, down, top + font.line_height - y);
 }
 
-void x_putchar(cell_place place, drawn_cell shown) {
+static void x_putchar(cell_place place, drawn_cell shown) {
     const font_geometry& font = *x_term.font;
     const int left = place.col * font.cell_width + font.margin,
               top = place.row * font.line_height + font.margin;
@@ -75,8 +78,6 @@ void x_putchar(cell_place place, drawn_cell shown) {
                top + std::min(font.ascent + (font.unit + 1) / 2, font.line_height - font.unit),
                font.cell_width, font.unit);
 }
-
-}  // namespace
 
 void x_fill(unsigned long colour, int x, int y, int width, int height) {
     XSetForeground(x_term.display, x_term.pen, colour);

@@ -11,14 +11,12 @@
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
 
-namespace {
-
 constexpr int no_key = 0, enter = '\r';
 
-bool enter_follows;        // a click on Y or N is a whole answer
-unsigned pressed_buttons;  // whose release is still to come
-bool is_selecting;
-std::optional<cell_place> dragged_to;
+static bool enter_follows;        // a click on Y or N is a whole answer
+static unsigned pressed_buttons;  // whose release is still to come
+static bool is_selecting;
+static std::optional<cell_place> dragged_to;
 
 constexpr std::pair<KeySym, int> keys_without_text[] = {
     {XK_Home, KEY_HOME},     {XK_Left, KEY_LEFT},    {XK_Up, KEY_UP},       {XK_Right, KEY_RIGHT},
@@ -27,7 +25,7 @@ constexpr std::pair<KeySym, int> keys_without_text[] = {
     {XK_Insert, KEY_IC},     {XK_Menu, KEY_COMMAND}, {XK_Find, KEY_FIND},   {XK_Help, KEY_HELP},
     {XK_Delete, KEY_DC}};
 
-int key_of(XKeyEvent& event) {
+static int key_of(XKeyEvent& event) {
     char text[8] = {};
     KeySym symbol = NoSymbol;
     XLookupString(&event, text, sizeof text, &symbol, nullptr);
@@ -43,6 +41,8 @@ int key_of(XKeyEvent& event) {
 }
 
 // --- the pointer
+
+namespace {
 
 struct pointer_event {
     int type;
@@ -63,7 +63,9 @@ struct pointer_event {
     }
 };
 
-void cut_or_paste(const pointer_event& event) {
+}  // namespace
+
+static void cut_or_paste(const pointer_event& event) {
     const cell_place place = event.place();
     if (event.type == ButtonPress) {
         is_selecting = event.button == Button1 && event.is_on_text();
@@ -81,7 +83,7 @@ void cut_or_paste(const pointer_event& event) {
     }
 }
 
-int key_of(const pointer_event& event) {
+static int key_of(const pointer_event& event) {
     // The wheel counts as buttons: turning it must not cancel an entry.
     if (event.button > Button3 || (event.type == ButtonPress && event.button != Button1)) return no_key;
     const bool released = event.type == ButtonRelease;
@@ -103,21 +105,21 @@ int key_of(const pointer_event& event) {
 }
 
 // The release of a button that was pressed for something else, and was dropped there, isn't a click.
-bool belongs_to_click(const pointer_event& event) {
+static bool belongs_to_click(const pointer_event& event) {
     const unsigned button = 1U << event.button % 32;
     if (event.type == ButtonPress) pressed_buttons |= button;
     if (event.type != ButtonRelease) return true;
     return (std::exchange(pressed_buttons, pressed_buttons & ~button) & button) != 0;
 }
 
-int take_pointer(const pointer_event& event, unsigned held_keys) {
+static int take_pointer(const pointer_event& event, unsigned held_keys) {
     if (!belongs_to_click(event)) return no_key;
     if (!(held_keys & ControlMask)) return key_of(event);
     cut_or_paste(event);
     return no_key;
 }
 
-int take(XEvent& event) {
+static int take(XEvent& event) {
     switch (event.type) {
         case KeyPress:
         case KeyRelease: return key_of(event.xkey);
@@ -138,8 +140,6 @@ int take(XEvent& event) {
     }
     return no_key;
 }
-
-}  // namespace
 
 void x_check_events() {
     const auto is_not_the_users = [](Display*, XEvent* event, XPointer) -> Bool {

@@ -5,8 +5,6 @@
 #include "curses/keyboard.h"
 #include "curses/x11/x_window.h"
 
-namespace {
-
 constexpr struct {
     std::string_view label;
     int key;
@@ -25,12 +23,12 @@ constexpr struct {
                 {"Help", KEY_HELP}};
 constexpr int options = std::size(menu_bar);
 
-int option_width(int option) {
+static int option_width(int option) {
     return std::max(static_cast<int>(menu_bar[option].label.size()), 4) * x_term.font->cell_width +
            4 * x_term.font->unit;
 }
 
-int option_start(int option) {
+static int option_start(int option) {
     int room = x_term.font->cell_width * x_term.font->columns;
     for (int other = 0; other < options; ++other) room -= option_width(other);
     const int gap = std::max(room / (options + 1), x_term.font->unit);
@@ -39,7 +37,7 @@ int option_start(int option) {
     return start;
 }
 
-void draw_arrow(int x, int y, int right, int down, unsigned long colour) {
+static void draw_arrow(int x, int y, int right, int down, unsigned long colour) {
     const int size = x_term.font->line_height / 3, unit = x_term.font->unit;
     x_fill(colour, x - (right ? size : unit / 2), y - (down ? size : unit / 2), right ? 2 * size : unit,
            down ? 2 * size : unit);
@@ -51,7 +49,7 @@ void draw_arrow(int x, int y, int right, int down, unsigned long colour) {
     XFillPolygon(x_term.display, x_term.window, x_term.pen, head, std::size(head), Convex, CoordModeOrigin);
 }
 
-void show_menu_option(int option) {
+static void show_menu_option(int option) {
     const font_geometry& font = *x_term.font;
     const auto [ink, paper] = x_term.colours[slot_box];
     const bool highlighted = option == x_term.highlighted_option;
@@ -69,8 +67,6 @@ void show_menu_option(int option) {
     XDrawString(x_term.display, x_term.window, x_term.pen, left + (width - length * font.cell_width) / 2,
                 font.menu_top + font.unit + font.ascent, label.data(), length);
 }
-
-}  // namespace
 
 void show_menu_bar() {
     const font_geometry& font = *x_term.font;

@@ -26,25 +26,23 @@ bool x_windows = false;
 std::string x_disp_name;
 x_terminal x_term;
 
-namespace {
-
 constexpr int normal_lines = 24, normal_columns = 80, wide_columns = 132;
 
-[[noreturn]] void fail(const std::string& text) {
+[[noreturn]] static void fail(const std::string& text) {
     std::fputs(text.c_str(), stderr);
     XCloseDisplay(x_term.display);
     std::exit(1);
 }
 
-int screen_width() {
+static int screen_width() {
     return DisplayWidth(x_term.display, x_term.screen);
 }
-int screen_height() {
+static int screen_height() {
     return DisplayHeight(x_term.display, x_term.screen);
 }
 
 // Without a name: the font that the server draws with by itself.
-font_geometry get_font_info(const std::string& name) {
+static font_geometry get_font_info(const std::string& name) {
     font_geometry geometry;
     if (!name.empty()) geometry.font = XLoadFont(x_term.display, name.c_str());
     const XID asked =
@@ -60,7 +58,7 @@ font_geometry get_font_info(const std::string& name) {
     return geometry;
 }
 
-void lay_out(font_geometry& font, int columns) {
+static void lay_out(font_geometry& font, int columns) {
     font.columns = columns;
     font.lines = normal_lines;
     font.width = font.cell_width * columns;
@@ -78,14 +76,14 @@ void lay_out(font_geometry& font, int columns) {
     font.height = bottom + 3 * font.unit;
 }
 
-std::string font_name(std::string_view text) {
+static std::string font_name(std::string_view text) {
     constexpr std::size_t longest = 79;
     while (!text.empty() && static_cast<unsigned char>(text[0]) <= ' ') text.remove_prefix(1);
     return std::string(strip_trail(text.substr(0, longest)));
 }
 
 // ZORFONT is "normal" or "normal,wide".
-void get_fonts() {
+static void get_fonts() {
     std::string names = environment_text("ZORFONT");
     if (names.empty()) names = environment_text("ZORXFONT");
     const std::size_t comma = names.find(',');
@@ -108,14 +106,14 @@ void get_fonts() {
 }
 
 // The graphics context is made anew for each font, since none can go back to the server's own.
-void use_font(const font_geometry& font) {
+static void use_font(const font_geometry& font) {
     x_term.font = &font;
     if (x_term.pen) XFreeGC(x_term.display, x_term.pen);
     x_term.pen = XCreateGC(x_term.display, x_term.window, 0, nullptr);
     if (font.font) XSetFont(x_term.display, x_term.pen, font.font);
 }
 
-void open_window() {
+static void open_window() {
     Display* const display = x_term.display;
     const font_geometry& font = x_term.font0;
     int border = screen_width() / std::max(DisplayWidthMM(display, x_term.screen), 1);
@@ -142,7 +140,7 @@ void open_window() {
 }
 
 // Every line character is its own glyph, and nothing else is ever sent.
-void describe_terminal() {
+static void describe_terminal() {
     static terminfo_entry description;
     std::string pairs;
     for (const char letter : std::string_view("jklmnqtuvwxJKLMNQTUVWXabcdefghiABCDEFGHI`"))
@@ -152,7 +150,7 @@ void describe_terminal() {
     cur_term = &description;
 }
 
-void switch_to(const font_geometry& font) {
+static void switch_to(const font_geometry& font) {
     use_font(font);
     if (!XMoveResizeWindow(x_term.display, x_term.window, (screen_width() - font.width) / 2,
                            (screen_height() - font.height) / 2, font.width, font.height))
@@ -162,11 +160,11 @@ void switch_to(const font_geometry& font) {
 }
 
 // Silences the watcher. It may outlive its window, so each window has its own.
-std::shared_ptr<std::atomic<bool>> loss_is_told;
+static std::shared_ptr<std::atomic<bool>> loss_is_told;
 
 // The library finds a lost connection only when it is called. A program that computes, sleeps or waits for a
 // lock would keep its locks, and commit, with nobody there. The watcher takes no signal and reads nothing.
-void watch_connection() {
+static void watch_connection() {
     const int connection = fcntl(ConnectionNumber(x_term.display), F_DUPFD_CLOEXEC, 0);
     if (connection < 0) return;
     sigset_t all, before;
@@ -180,8 +178,6 @@ void watch_connection() {
     }).detach();
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
-
-}  // namespace
 
 // As with a terminal's line, the program ends in order and undoes its transaction.
 void x_lose_window() {

@@ -9,7 +9,7 @@
 #include "runtime/qob/protocol/command.h"
 #include "runtime/qob/protocol/line_connection.h"
 
-static constexpr char no_program[] = "No 'program' key specified";
+constexpr char no_program[] = "No 'program' key specified";
 
 static void refuse(ZorAPICommand& command, const char* message) {
     command.status = -1;
@@ -131,7 +131,7 @@ static void do_api_params(api_manager& manager, ZorAPICommand& command) {
 
 // --- the connection
 
-static constexpr std::pair<std::string_view, void (*)(api_manager&, ZorAPICommand&)> requests[] = {
+constexpr std::pair<std::string_view, void (*)(api_manager&, ZorAPICommand&)> requests[] = {
     {"who", do_api_who},
     {"check-compatible", do_api_compatibility},
     {"check_compatible", do_api_compatibility},

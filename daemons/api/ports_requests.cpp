@@ -5,7 +5,7 @@
 #include "runtime/qob/protocol/command.h"
 #include "runtime/qob/protocol/line_connection.h"
 
-static constexpr char killed[] = "API Port Service Killed";
+constexpr char killed[] = "API Port Service Killed";
 
 static std::string do_api_ports_list(const ports_server& server) {
     constexpr std::size_t longest_reply = 2047;

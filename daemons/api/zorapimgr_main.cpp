@@ -16,7 +16,7 @@
 #include "lib/standard_files.h"
 #include "lib/text.h"
 
-static constexpr int grace_seconds = 10;
+constexpr int grace_seconds = 10;
 static api_manager manager;
 
 [[noreturn]] static void end_manager(int status) {

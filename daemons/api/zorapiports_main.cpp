@@ -13,7 +13,7 @@
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 
-static constexpr char service_name[] = "zorapiports";
+constexpr char service_name[] = "zorapiports";
 
 static ports_server server;
 static bool stops = false, starts_services = true;

@@ -257,10 +257,15 @@ static bool looks_like_daemon(pid_t process) {
     return name == "zorbatch" && user_of(process) == 0U && getsid(process) == process && process != getppid();
 }
 
+namespace {
+
 struct named_process {
     long content;
     pid_t living;  // 0 when the process that was meant is gone
 };
+
+}  // namespace
+
 static std::optional<named_process> read_pid(const std::string& path, bool names_daemon) {
     struct stat status {};
     const file_descriptor file = open_roots(path, O_RDONLY, status);

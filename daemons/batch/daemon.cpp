@@ -17,22 +17,20 @@
 
 std::array<batch_queue_slot, most_queues> queue_slots;
 
-namespace {
-
 const std::string output_prefix = "/tmp/Blog";
 
 // --- signals
 
 constexpr int waking_signals[] = {SIGUSR1, SIGTERM, SIGCHLD};
-volatile std::sig_atomic_t has_request, is_ending, is_woken;
+static volatile std::sig_atomic_t has_request, is_ending, is_woken;
 
-void batch_signal(int signal_number) {
+static void batch_signal(int signal_number) {
     if (signal_number == SIGUSR1) has_request = 1;
     if (signal_number == SIGTERM) is_ending = 1;
     is_woken = 1;
 }
 
-sigset_t waking_set() {
+static sigset_t waking_set() {
     sigset_t set;
     sigemptyset(&set);
     for (const int signal_number : waking_signals) sigaddset(&set, signal_number);
@@ -40,7 +38,7 @@ sigset_t waking_set() {
 }
 
 // A signal that came since the last wait ends this one at once.
-void wait_for_signal(int seconds) {
+static void wait_for_signal(int seconds) {
     const sigset_t waking = waking_set();
     sigset_t usual;
     sigprocmask(SIG_BLOCK, &waking, &usual);
@@ -52,11 +50,11 @@ void wait_for_signal(int seconds) {
 
 // --- queues
 
-batch_queue_slot& slot_of(int queue) {
+static batch_queue_slot& slot_of(int queue) {
     return queue_slots[static_cast<std::size_t>(queue)];
 }
 
-[[noreturn]] void end_daemon(int status) {
+[[noreturn]] static void end_daemon(int status) {
     const queue_claims claims;
     for (int queue = 0; queue < queue_count; ++queue) {
         const queue_lock lock = lock_status(queue);
@@ -69,7 +67,7 @@ batch_queue_slot& slot_of(int queue) {
     std::exit(status);
 }
 
-void check_queue_requests() {
+static void check_queue_requests() {
     const queue_claims claims;
     for (int queue = 0; queue < queue_count; ++queue) {
         auto& state = slot_of(queue).state;
@@ -87,13 +85,13 @@ void check_queue_requests() {
 // --- starting jobs
 
 template <class... Arguments>
-bool discard(const batch_job_name& name, const char* format, Arguments... arguments) {
+static bool discard(const batch_job_name& name, const char* format, Arguments... arguments) {
     log_error(format, arguments...);
     unlink(name.path().c_str());
     return false;
 }
 
-bool load_job(running_job& job) {
+static bool load_job(running_job& job) {
     const std::string name = job.name.text();
     struct stat status {};
     const file_descriptor file = open_job(job.name, O_RDONLY, status);
@@ -108,7 +106,7 @@ bool load_job(running_job& job) {
     return true;
 }
 
-bool change_state(batch_job_name& name, job_state state) {
+static bool change_state(batch_job_name& name, job_state state) {
     batch_job_name changed = name;
     changed.state = state;
     struct stat status {};
@@ -124,14 +122,14 @@ bool change_state(batch_job_name& name, job_state state) {
     return true;
 }
 
-bool release_held_job(batch_job_name& name) {
+static bool release_held_job(batch_job_name& name) {
     struct stat status {};
     const file_descriptor file = open_job(name, O_RDONLY, status);
     const std::optional<batch_job_file> job = file ? read_job(file.get()) : std::nullopt;
     return job && job->hold_time <= std::time(nullptr) && change_state(name, job_waiting);
 }
 
-bool make_output(running_job& job) {
+static bool make_output(running_job& job) {
     job.output_name = output_prefix + "XXXXXX";
     job.output = file_descriptor(mkostemp(job.output_name.data(), O_CLOEXEC | O_APPEND));
     return job.output && fchown(job.output.get(), job.owner, static_cast<gid_t>(-1)) == 0;
@@ -139,7 +137,7 @@ bool make_output(running_job& job) {
 
 // False when the queue's next job is to be tried. One that stays active without a process is tried again by
 // the next scan.
-bool start_job(batch_job_name name) {
+static bool start_job(batch_job_name name) {
     if (name.state != job_active && !change_state(name, job_active)) return false;
     running_job job;
     job.name = name;
@@ -157,7 +155,7 @@ bool start_job(batch_job_name name) {
 }
 
 // The output of a job that another daemon has started is what its process writes to, if that is its owner's.
-void find_output(running_job& job) {
+static void find_output(running_job& job) {
     std::error_code failure;
     const std::string name =
         std::filesystem::read_symlink("/proc/" + std::to_string(job.process) + "/fd/1", failure);
@@ -171,7 +169,7 @@ void find_output(running_job& job) {
 
 // A daemon that was killed may have left the queue's job running, also in a stopped queue. If nobody saw
 // its end, it would run again.
-bool take_over_job(int queue, const std::vector<found_job>& jobs) {
+static bool take_over_job(int queue, const std::vector<found_job>& jobs) {
     const pid_t process = read_job_pid(queue);
     if (process == 0) return false;
     for (const found_job& found : jobs) {
@@ -188,7 +186,7 @@ bool take_over_job(int queue, const std::vector<found_job>& jobs) {
     return true;
 }
 
-std::vector<found_job> jobs_in_order() {
+static std::vector<found_job> jobs_in_order() {
     constexpr int most_failures = 10;
     static int failures = 0;
     std::optional<std::vector<found_job>> jobs = find_jobs();
@@ -213,7 +211,7 @@ std::vector<found_job> jobs_in_order() {
     return *jobs;
 }
 
-void scan_queues() {
+static void scan_queues() {
     std::vector<found_job> jobs = jobs_in_order();
     for (int queue = 0; queue < queue_count; ++queue) {
         const batch_queue_slot& slot = slot_of(queue);
@@ -230,7 +228,7 @@ void scan_queues() {
 
 // --- jobs that have ended
 
-void check_running_jobs() {
+static void check_running_jobs() {
     for (int queue = 0; queue < queue_count; ++queue) {
         std::optional<running_job>& job = slot_of(queue).job;
         int status = 0;
@@ -245,8 +243,6 @@ void check_running_jobs() {
         is_woken = 1;
     }
 }
-
-}  // namespace
 
 void install_daemon_signals() {
     struct sigaction action {};

@@ -33,11 +33,15 @@ static std::optional<found_job> find_job(const std::string& number) {
     return found;
 }
 
+namespace {
+
 enum class job_result {
     done,
     refused,  // which the user has been told
     renamed   // in the meantime: the job is looked for again
 };
+
+}  // namespace
 
 static job_result refuse(const char* format, const char* number, int error = 0) {
     std::printf(format, number, error);
@@ -71,10 +75,15 @@ static job_result refuse_active(const char* number) {
     return refuse("Sorry, job '%s' is already active\n", number);
 }
 
+namespace {
+
 // The formats take the job's number and the new value; that of a failure also the error.
 struct change_texts {
     const char *already, *failed, *done;
 };
+
+}  // namespace
+
 static bool change_jobs(job_numbers numbers, int batch_job_name::*what, int value,
                         const change_texts& texts) {
     return for_each_job(numbers, [&](const found_job& found, const char* number) {

@@ -13,16 +13,16 @@
 #include "lib/site/error_log.h"
 #include "lib/text.h"
 
-namespace {
-
 constexpr std::size_t line_width = 160, command_column = 61;
 constexpr std::size_t columns[] = {0, 6, 14, 25, 38, 42, 52, command_column};
 
 // Up to the first byte that a terminal might obey.
-std::string_view printable(std::string_view text) {
+static std::string_view printable(std::string_view text) {
     const auto end = std::ranges::find_if(text, [](unsigned char c) { return c < ' ' || c > '~'; });
     return text.substr(0, static_cast<std::size_t>(end - text.begin()));
 }
+
+namespace {
 
 class job_list {
   public:
@@ -52,7 +52,9 @@ class job_list {
     int lines = 0;
 };
 
-std::string command_text(const std::vector<std::string>& arguments) {
+}  // namespace
+
+static std::string command_text(const std::vector<std::string>& arguments) {
     constexpr std::size_t longest = 50;
     std::string text;
     for (const std::string& argument : arguments) {
@@ -63,7 +65,7 @@ std::string command_text(const std::vector<std::string>& arguments) {
     return text;
 }
 
-void print_job(job_list& list, const found_job& job) {
+static void print_job(job_list& list, const found_job& job) {
     struct stat status {};
     const file_descriptor file = open_job(job.name, O_RDONLY, status);
     // What is in a job is for its owner's eyes only.
@@ -90,14 +92,12 @@ void print_job(job_list& list, const found_job& job) {
                 command_text(content.arguments)});
 }
 
-bool compare_jobs(const found_job& one, const found_job& other) {
+static bool compare_jobs(const found_job& one, const found_job& other) {
     const auto group = [](const found_job& job) {
         return std::pair(job.name.queue, job.name.state != job_active);
     };
     return group(one) != group(other) ? group(one) < group(other) : runs_before(one, other);
 }
-
-}  // namespace
 
 void list_jobs(queue_set queues) {
     job_list list;

@@ -19,19 +19,17 @@
 #include "lib/text.h"
 #include "spool/xml/xml_text.h"
 
-namespace {
-
 constexpr std::string_view digits = "0123456789";
 constexpr std::int64_t longest_output = 16 << 20;  // of what is mailed: a file can be longer than the memory
 
 // How long the reference is with which a text begins, "12.xml" or "#P12"; 0 when there is none.
-std::size_t reference_length(std::string_view text) {
+static std::size_t reference_length(std::string_view text) {
     if (text.starts_with("#P")) return std::min(text.find_first_not_of(digits, 2), text.size());
     const std::size_t number = std::min(text.find_first_not_of(digits), text.size());
     return text.substr(number).starts_with(".xml") ? number + 4 : 0;
 }
 
-std::string url_encoded(std::string_view text) {
+static std::string url_encoded(std::string_view text) {
     std::string encoded;
     for (const unsigned char c : text) {
         const bool plain =
@@ -42,7 +40,7 @@ std::string url_encoded(std::string_view text) {
 }
 
 // True when the text has a reference.
-bool append_html(std::string& html, std::string_view text, const std::string& directory) {
+static bool append_html(std::string& html, std::string_view text, const std::string& directory) {
     bool any = false;
     while (!text.empty()) {
         std::size_t length = reference_length(text);
@@ -66,7 +64,7 @@ bool append_html(std::string& html, std::string_view text, const std::string& di
 }
 
 // The name of the copy, empty when there is none.
-std::string make_html_output(const running_job& job, std::int64_t length) {
+static std::string make_html_output(const running_job& job, std::int64_t length) {
     const char wanted = job.content.variable("ZORBATCHHTML")[0];
     std::string name;
     if ((wanted != 'y' && wanted != 'Y') || job.content.directory.empty() ||
@@ -92,15 +90,15 @@ std::string make_html_output(const running_job& job, std::int64_t length) {
 }
 
 // A line of its own about a job that has failed.
-std::string failure_text(int wait_status) {
+static std::string failure_text(int wait_status) {
     if (WIFSIGNALED(wait_status))
         return text_format("\n*** Job terminated by signal %d ***\n", WTERMSIG(wait_status));
     const int status = WEXITSTATUS(wait_status);
     return status == 0 ? "" : text_format("\n*** Job ended with status %d ***\n", status);
 }
 
-bool send_output(const running_job& job, std::int64_t length, const std::vector<std::string>& mailer,
-                 int wait_status) {
+static bool send_output(const running_job& job, std::int64_t length, const std::vector<std::string>& mailer,
+                        int wait_status) {
     piped_child sender(mailer, piped_child::to_input);
     if (!sender) {
         log_error("Can't popen '%s' (errno=%d)\n", mailer[0].c_str(), errno);
@@ -119,7 +117,7 @@ bool send_output(const running_job& job, std::int64_t length, const std::vector<
     return sender.wait() == 0 && written;
 }
 
-bool mail_output(const running_job& job, std::int64_t length, int wait_status) {
+static bool mail_output(const running_job& job, std::int64_t length, int wait_status) {
     const std::optional<account> owner = find_account(job.owner);
     if (!owner) {
         log_error("Can't find user for id %d\n", static_cast<int>(job.owner));
@@ -142,8 +140,6 @@ bool mail_output(const running_job& job, std::int64_t length, int wait_status) {
         return sent;
     });
 }
-
-}  // namespace
 
 static void tell_that_output_stays(const running_job& job) {
     log_error("The output of job %s was not mailed and stays in '%s'\n", job.name.digits().c_str(),

@@ -18,9 +18,7 @@
 #include "lib/standard_files.h"
 #include "lib/text.h"
 
-namespace {
-
-[[noreturn]] void batch_usage() {
+[[noreturn]] static void batch_usage() {
     std::printf(
         "Usage: zorbatch -q s|q|c [-h home] [-b batch] [-t time]\n"
         "                         [-p pri] [-o log-file] [-z] args\n"
@@ -35,30 +33,32 @@ namespace {
     std::exit(-1);
 }
 
-int queue_number(const std::string& text) {
+static int queue_number(const std::string& text) {
     const long number = get_number(text, false);
     if (number < 0 || number >= queue_count)
         batch_failure("Batch queue numbers must be between 0 and %d\n", queue_count - 1);
     return static_cast<int>(number);
 }
 
-int priority(const std::string& text) {
+static int priority(const std::string& text) {
     const long number = get_number(text, false);
     if (number < 0 || number > 9) batch_failure("Priority must be between 0 and 9\n");
     return static_cast<int>(number);
 }
 
-char job_kind(const std::string& text) {
+static char job_kind(const std::string& text) {
     const char kind = lower_letter(text[0]) == 'p' ? 's' : lower_letter(text[0]);
     if (kind != 's' && kind != 'q' && kind != 'c') batch_usage();
     return kind;
 }
 
-queue_set queues_named(std::span<const std::string> numbers) {
+static queue_set queues_named(std::span<const std::string> numbers) {
     queue_set queues;
     for (const std::string& number : numbers) queues.set(static_cast<std::size_t>(queue_number(number)));
     return numbers.empty() ? queue_set((1UL << queue_count) - 1) : queues;
 }
+
+namespace {
 
 struct command_line {
     char mode = 0;
@@ -72,6 +72,8 @@ struct command_line {
     }
     void take(char option);
 };
+
+}  // namespace
 
 void command_line::take(char option) {
     const std::string_view allowed = mode == 0 ? "qbptclsrd" : mode == 'q' ? "bpthon" : "";
@@ -89,7 +91,7 @@ void command_line::take(char option) {
     }
 }
 
-command_line read_command_line(std::span<const std::string> arguments) {
+static command_line read_command_line(std::span<const std::string> arguments) {
     command_line line;
     line.rest = arguments;
     while (!line.rest.empty() && line.rest[0].starts_with('-')) {
@@ -105,14 +107,12 @@ command_line read_command_line(std::span<const std::string> arguments) {
 }
 
 // A site may queue jobs by other means.
-int run_replacement(const std::string& program, arg_vector arguments) {
+static int run_replacement(const std::string& program, arg_vector arguments) {
     arguments.insert(arguments.begin(), program);
     const int status = fexecw(program, arguments);
     if (status == -1) batch_failure("Error executing '%s' (errno=%d)\n", program.c_str(), errno);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
-
-}  // namespace
 
 // A job's environment takes the user's own file mask along. `zor_ctrl` changes that of this program.
 static void note_file_mask() {

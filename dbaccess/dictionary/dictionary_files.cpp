@@ -2,13 +2,11 @@
 
 #include "lib/program_hooks.h"
 
-namespace {
-
 constexpr field_desc digit = make_desc(fd_binary, 1, 0), number = make_desc(fd_binary, 4, 0),
                      long_number = make_desc(fd_binary, 8, 0);
 constexpr char format_version = '4';
 
-gen_field object_fields[] = {
+static gen_field object_fields[] = {
     {"obj_name", 30, column_type::string},         {"obj_id", number, column_type::numeric},
     {"obj_old_id", number, column_type::numeric},  {"obj_doc", 40, column_type::string},
     {"obj_recsize", number, column_type::numeric}, {"obj_sec", digit, column_type::numeric},
@@ -19,7 +17,7 @@ gen_field object_fields[] = {
     {"obj_user", 8, column_type::string}};
 const gen_key object_keys[] = {{.parts = {{{"obj_name"}}}}, {.parts = {{{"obj_id", true}}}}};
 
-gen_field field_fields[] = {
+static gen_field field_fields[] = {
     {"fld_name", 30, column_type::string},        {"fld_id", number, column_type::numeric},
     {"fld_old_id", number, column_type::numeric}, {"fld_like_id", number, column_type::numeric},
     {"fld_size", number, column_type::numeric},   {"fld_desc", number, column_type::numeric},
@@ -32,47 +30,45 @@ const gen_key field_keys[] = {{.parts = {{{"fld_name"}}}},
                               {.parts = {{{"fld_id", true}}}},
                               {.parts = {{{"fld_like_id"}}}, .flags = gen_key_dups}};
 
-gen_field record_fields[] = {{"obj_id", number, column_type::numeric},
-                             {"fld_id", number, column_type::numeric},
-                             {"rec_offset", number, column_type::numeric}};
+static gen_field record_fields[] = {{"obj_id", number, column_type::numeric},
+                                    {"fld_id", number, column_type::numeric},
+                                    {"rec_offset", number, column_type::numeric}};
 const gen_key record_keys[] = {{.parts = {{{"obj_id"}, {"rec_offset"}}}},
                                {.parts = {{{"fld_id"}, {"obj_id"}}}}};
 
-gen_field key_fields[] = {
+static gen_field key_fields[] = {
     {"obj_id", number, column_type::numeric},      {"index_no", number, column_type::numeric},
     {"key_flags", number, column_type::numeric},   {"num_fields", number, column_type::numeric},
     {"k_fld_id", number, column_type::numeric, 8}, {"k_desc_flag", 1, column_type::alpha, 8}};
 const gen_key key_keys[] = {{.parts = {{{"obj_id"}, {"index_no"}}}},
                             {.parts = {{{"obj_id"}}}, .flags = gen_key_dups}};
 
-gen_field relation_fields[] = {
+static gen_field relation_fields[] = {
     {"obj_id", number, column_type::numeric},        {"to_obj_id", number, column_type::numeric},
     {"from_relation", 1, column_type::alpha},        {"to_relation", 1, column_type::alpha},
     {"from_index_no", number, column_type::numeric}, {"to_index_no", number, column_type::numeric}};
 const gen_key relation_keys[] = {{.parts = {{{"obj_id"}}}, .flags = gen_key_dups}};
 
-gen_field program_fields[] = {{"prog_name", 10, column_type::alpha},
-                              {"sys_name", 14, column_type::alpha},
-                              {"prog_id", number, column_type::numeric}};
+static gen_field program_fields[] = {{"prog_name", 10, column_type::alpha},
+                                     {"sys_name", 14, column_type::alpha},
+                                     {"prog_id", number, column_type::numeric}};
 const gen_key program_keys[] = {{.parts = {{{"sys_name"}, {"prog_name"}}}}, {.parts = {{{"prog_id"}}}}};
 
-gen_field use_fields[] = {{"prog_id", number, column_type::numeric},
-                          {"obj_id", number, column_type::numeric},
-                          {"prog_flags", number, column_type::numeric}};
+static gen_field use_fields[] = {{"prog_id", number, column_type::numeric},
+                                 {"obj_id", number, column_type::numeric},
+                                 {"prog_flags", number, column_type::numeric}};
 const gen_key use_keys[] = {{.parts = {{{"prog_id"}, {"obj_id"}}}},
                             {.parts = {{{"obj_id"}}}, .flags = gen_key_dups}};
 
-gen_field documentation_fields[] = {{"doc_type", digit, column_type::numeric},
-                                    {"doc_id", number, column_type::numeric},
-                                    {"doc_line_no", number, column_type::numeric},
-                                    {"doc_line", 80, column_type::string}};
+static gen_field documentation_fields[] = {{"doc_type", digit, column_type::numeric},
+                                           {"doc_id", number, column_type::numeric},
+                                           {"doc_line_no", number, column_type::numeric},
+                                           {"doc_line", 80, column_type::string}};
 const gen_key documentation_keys[] = {{.parts = {{{"doc_type"}, {"doc_id"}, {"doc_line_no"}}}}};
 
-constexpr gen_object defined(const char* name) {
+static constexpr gen_object defined(const char* name) {
     return {name, 'I', format_version};
 }
-
-}  // namespace
 
 std::array<dictionary_file, 8> dictionary_files{{
     {"O", dict_opens_objects, defined("dict_object"), object_fields, object_keys, dict.obj.data()},

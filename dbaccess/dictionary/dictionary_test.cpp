@@ -43,6 +43,8 @@ struct dictionaries : record_layer {
     }
 };
 
+}  // namespace
+
 TEST_F(dictionaries, their_files_are_laid_out_as_the_records_say) {
     const int sizes[] = {dict_object::size,   dict_field::size,        dict_record::size,
                          dict_key::size,      dict_obj_rel::size,      dict_prog_rel::size,
@@ -88,5 +90,3 @@ TEST_F(dictionaries, are_three_at_most) {
     for (const char* name : {"own", "site", "more"}) EXPECT_EQ(dict_open(name, true), 0);
     EXPECT_EQ(end_of([] { dict_open("most", true); }), "Too many dictionaries open");
 }
-
-}  // namespace

@@ -31,7 +31,9 @@ struct perm_rule {
 };
 using perm_list = std::vector<perm_rule>;
 
-struct permission_file {
+}  // namespace
+
+static struct permission_file {
     enum { untried, readable, missing, unreadable } state = untried;
     std::optional<object_layout> layout;
     std::vector<is_key_desc> keys;
@@ -39,7 +41,7 @@ struct permission_file {
     std::map<std::string, perm_list> lists;  // by user and database, as the key has them
 } file;
 
-bool define_file(const std::string& path) {
+static bool define_file(const std::string& path) {
     static gen_object object{"db_permissions", 'I', '0'};
     static gen_field fields[] = {{"db_user_name", name_width, column_type::alpha},
                                  {"db_database_name", name_width, column_type::alpha},
@@ -57,7 +59,7 @@ bool define_file(const std::string& path) {
     return false;
 }
 
-int call_file(io_op op, io_mode mode, char* record = nullptr) {
+static int call_file(io_op op, io_mode mode, char* record = nullptr) {
     return io_gen_ob({.op = op,
                       .mode = mode | mode_local,
                       .handle = file.handle,
@@ -68,19 +70,19 @@ int call_file(io_op op, io_mode mode, char* record = nullptr) {
                      *file.layout);
 }
 
-bool is_missing(const std::string& path) {
+static bool is_missing(const std::string& path) {
     struct stat status {};
     return lstat(path.c_str(), &status) != 0 && errno == ENOENT;
 }
 
-std::string key_part(std::string_view name) {
+static std::string key_part(std::string_view name) {
     std::string part(name.empty() ? "*" : name);
     part.resize(name_width, ' ');
     return part;
 }
 
 // In the order of the key. A read that fails makes the file unreadable: the lost rule may be a denial.
-const perm_list& perm_list_load(std::string_view user, std::string_view database) {
+static const perm_list& perm_list_load(std::string_view user, std::string_view database) {
     const std::string pair = key_part(user) + key_part(database);
     const auto [place, is_new] = file.lists.try_emplace(pair);
     perm_list& list = place->second;
@@ -99,7 +101,7 @@ const perm_list& perm_list_load(std::string_view user, std::string_view database
 }
 
 // The table's own name comes before any prefix, a longer prefix before a shorter one.
-verdict perm_list_match(const perm_list& list, std::string_view table) {
+static verdict perm_list_match(const perm_list& list, std::string_view table) {
     verdict result = undecided;
     std::size_t best = 0;  // the length of a pattern, its star included
     for (const auto& [type, pattern] : list) {
@@ -115,13 +117,11 @@ verdict perm_list_match(const perm_list& list, std::string_view table) {
     return result;
 }
 
-std::string_view take_field(std::string_view& line) {
+static std::string_view take_field(std::string_view& line) {
     const std::string_view field = line.substr(0, line.find('|'));
     line.remove_prefix(std::min(field.size() + 1, line.size()));
     return strip_trail(field);
 }
-
-}  // namespace
 
 std::string current_database() {
     constexpr std::size_t longest_line = 98;

@@ -24,16 +24,14 @@
 
 std::vector<cisam_node> cisam_nodes;
 
-namespace {
-
-cisam_node* cisam_find_node(int handle) {
+static cisam_node* cisam_find_node(int handle) {
     const bool open =
         handle >= 0 && handle < static_cast<int>(cisam_nodes.size()) && !cisam_nodes[handle].saved.empty();
     return open ? &cisam_nodes[handle] : nullptr;
 }
 
 // After a record was handed out or written.
-void set_current(cisam_node& node, const std::uint8_t* record, bool with_lock) {
+static void set_current(cisam_node& node, const std::uint8_t* record, bool with_lock) {
     if (node.lock != whole_file) node.lock = with_lock ? locked : unlocked;
     node.number = isrecnum;
     node.step = 0;
@@ -42,21 +40,21 @@ void set_current(cisam_node& node, const std::uint8_t* record, bool with_lock) {
     node.copy_valid = true;
 }
 
-bool has_same_key(const cisam_node& node, const is_key_desc& key, const std::uint8_t* record) {
+static bool has_same_key(const cisam_node& node, const is_key_desc& key, const std::uint8_t* record) {
     return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
         return std::memcmp(&node.saved[part.start], record + part.start, part.length) == 0;
     });
 }
 
 // The file stays where it stands, but its current record is `record` now.
-void keep_found(cisam_node& node, const io_call& call, const std::uint8_t* record) {
+static void keep_found(cisam_node& node, const io_call& call, const std::uint8_t* record) {
     const is_key_desc* const key = io_key(call);
     if (node.found_as.empty() && node.copy_valid && key && !has_same_key(node, *key, record))
         node.found_as = node.saved;
 }
 
 // After the file was placed between records, or the current one is gone.
-void set_no_current(cisam_node& node) {
+static void set_no_current(cisam_node& node) {
     if (node.lock != whole_file) node.lock = unlocked;
     node.number = -1;
     node.copy_valid = false;
@@ -67,14 +65,14 @@ void set_no_current(cisam_node& node) {
 
 // --- reading
 
-int place_for(io_mode mode) {
+static int place_for(io_mode mode) {
     if (mode & mode_first) return ISFIRST;
     if (mode & mode_last) return ISLAST;
     if (mode & (mode_previous | mode_after)) return ISGREAT;
     return mode & mode_current ? ISEQUAL : ISGTEQ;
 }
 
-int cisam_start(cisam_node& node, const io_call& call) {
+static int cisam_start(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
     if (!key) return io_fail(ISERR_KEY);
     const int result = isstart(call.handle, key, 0, call.record, place_for(call.mode));
@@ -82,7 +80,7 @@ int cisam_start(cisam_node& node, const io_call& call) {
     return result;
 }
 
-int read_place(io_mode mode) {
+static int read_place(io_mode mode) {
     if (mode & mode_next) return ISNEXT;
     if (mode & mode_previous) return ISPREV;
     if (mode & mode_first) return ISFIRST;
@@ -93,7 +91,7 @@ int read_place(io_mode mode) {
 }
 
 // Reading on has come to a record that somebody else has locked.
-void note_refusal(cisam_node& node, int step, std::int32_t number) {
+static void note_refusal(cisam_node& node, int step, std::int32_t number) {
     node.refused = true;
     node.step = step;
     node.awaited = number;
@@ -103,7 +101,7 @@ void note_refusal(cisam_node& node, int step, std::int32_t number) {
 // The locked record becomes the current one all the same, so that a program that doesn't wait can pass it.
 // False when there is none, perhaps not any more: also a process that was stopped in the middle of a change
 // makes it look locked.
-bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
+static bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
     if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
     if (isread(call.handle, tmprec.data(), place) != 0) return false;
     set_no_current(node);
@@ -111,14 +109,14 @@ bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
     return true;
 }
 
-bool has_same_place(const cisam_node& node, const io_call& call, const std::uint8_t* record) {
+static bool has_same_place(const cisam_node& node, const io_call& call, const std::uint8_t* record) {
     return node.copy_valid && has_same_key(node, call.keys.front(), record) &&
            has_same_key(node, *io_key(call), record);
 }
 
 // Whether the lock that the program waits for is free. Then the file stands where it stood before it came to
 // that record, which may have gone or got another key.
-bool return_from_wait(cisam_node& node, const io_call& call) {
+static bool return_from_wait(cisam_node& node, const io_call& call) {
     if (isheld(call.handle, node.awaited) != 0) return false;
     isreturn(call.handle);
     set_no_current(node);
@@ -126,7 +124,7 @@ bool return_from_wait(cisam_node& node, const io_call& call) {
 }
 
 // See mode_reached.
-int lock_reached(cisam_node& node, const io_call& call) {
+static int lock_reached(cisam_node& node, const io_call& call) {
     if (node.refused) return return_from_wait(node, call) ? io_fail(ISERR_NOT_FOUND) : -1;
     const bool locked = isread(call.handle, tmprec.data(), ISCURR + ISLOCK + ISWAIT) == 0;
     if (locked && has_same_place(node, call, tmprec.data())) {
@@ -144,7 +142,7 @@ int lock_reached(cisam_node& node, const io_call& call) {
 }
 
 // The next record that somebody else had locked while the program waited, and that lies behind it now.
-int find_passed(cisam_node& node, const io_call& call) {
+static int find_passed(cisam_node& node, const io_call& call) {
     const int direction = call.mode & mode_next ? ISNEXT : ISPREV;
     while (!node.held.empty()) {
         isrecnum = node.held.back();
@@ -154,7 +152,7 @@ int find_passed(cisam_node& node, const io_call& call) {
     return io_fail(ISERR_NOT_FOUND);
 }
 
-int cisam_read(cisam_node& node, const io_call& call) {
+static int cisam_read(cisam_node& node, const io_call& call) {
     int place = read_place(call.mode);
     const bool with_lock = (call.mode & mode_lock) != 0;
     if (place == ISCURR && with_lock) {
@@ -189,7 +187,7 @@ int cisam_read(cisam_node& node, const io_call& call) {
     return io_fail(error);
 }
 
-int cisam_saved_copy(const cisam_node& node, const io_call& call) {
+static int cisam_saved_copy(const cisam_node& node, const io_call& call) {
     if (!node.copy_valid) return io_fail(ISERR_NO_CURRENT);
     isrecnum = node.number;
     const bool as_found = (call.mode & mode_reached) && !node.found_as.empty();
@@ -198,7 +196,7 @@ int cisam_saved_copy(const cisam_node& node, const io_call& call) {
 }
 
 // Keeps lock and copy when the record is the one that was current already.
-void set_moved(cisam_node& node, const std::uint8_t* record) {
+static void set_moved(cisam_node& node, const std::uint8_t* record) {
     if (node.number == isrecnum) {
         if (node.lock != unlocked) std::memcpy(node.saved.data(), record, node.saved.size());
         return;
@@ -207,7 +205,7 @@ void set_moved(cisam_node& node, const std::uint8_t* record) {
     node.number = isrecnum;
 }
 
-int cisam_get_rowid(cisam_node& node, const io_call& call) {
+static int cisam_get_rowid(cisam_node& node, const io_call& call) {
     if (call.mode & mode_reached) return find_passed(node, call);
     if (isread(call.handle, call.record, ISCURR) != 0) return -1;
     keep_found(node, call, call.record);
@@ -215,7 +213,7 @@ int cisam_get_rowid(cisam_node& node, const io_call& call) {
     return 0;
 }
 
-int cisam_read_rowid(cisam_node& node, const io_call& call) {
+static int cisam_read_rowid(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
     if (!key) return io_fail(ISERR_KEY);
     if (isposition(call.handle, key, isrecnum, call.record) != 0) return -1;
@@ -228,13 +226,13 @@ int cisam_read_rowid(cisam_node& node, const io_call& call) {
 
 // --- changes
 
-const_bytes whole(const cisam_node& node, const std::uint8_t* record) {
+static const_bytes whole(const cisam_node& node, const std::uint8_t* record) {
     return {record, node.saved.size()};
 }
 
 // What a change may find: the transaction that its object belongs to may have been rolled back by a
 // failure, and then it must not be made.
-int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
+static int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
     if (!(call.mode & mode_in_trans)) return 0;
     if (!tr_is_open()) return io_fail(tr_no_transaction);
     if (needs_lock && node.lock == unlocked) return io_fail(err_not_locked);
@@ -243,19 +241,19 @@ int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
 
 // A locked record must still be the one that the program knows: it may have changed it through another
 // object.
-void expect_known(const cisam_node& node, int handle) {
+static void expect_known(const cisam_node& node, int handle) {
     if (node.lock != unlocked && node.copy_valid) isexpect(handle, node.saved.data());
 }
 
 // Notes what a change has led to. One that the log has refused has ended its transaction.
-int note_change(cisam_node& node, bool in_trans, int result) {
+static int note_change(cisam_node& node, bool in_trans, int result) {
     if (result != 0 && iserrno == ESTALE) iserrno = err_changed_by_another;
     node.changed |= in_trans && result == 0;
     if (result != 0 && (iserrno == tr_cannot_write || iserrno == tr_record_too_long)) set_no_current(node);
     return result;
 }
 
-int cisam_write(cisam_node& node, const io_call& call) {
+static int cisam_write(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, false) != 0) return -1;
     const auto change = [&](is_witness* witness) {
@@ -271,7 +269,7 @@ int cisam_write(cisam_node& node, const io_call& call) {
 }
 
 // The record with the listed fields of the caller's. It is locked, so the saved copy is what the file has.
-const std::uint8_t* merge_fields(const cisam_node& node, const io_call& call) {
+static const std::uint8_t* merge_fields(const cisam_node& node, const io_call& call) {
     static std::array<std::uint8_t, io_max_record> merged;
     if (node.copy_valid)
         std::memcpy(merged.data(), node.saved.data(), node.saved.size());
@@ -281,7 +279,7 @@ const std::uint8_t* merge_fields(const cisam_node& node, const io_call& call) {
     return merged.data();
 }
 
-int cisam_rewrite(cisam_node& node, const io_call& call) {
+static int cisam_rewrite(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, true) != 0) return -1;
     if (!call.fields.empty() && node.lock == unlocked) return io_fail(err_not_locked);
@@ -306,7 +304,7 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
     return 0;
 }
 
-int cisam_delete(cisam_node& node, const io_call& call) {
+static int cisam_delete(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, true) != 0) return -1;
     const auto change = [&](is_witness* witness) {
@@ -323,7 +321,7 @@ int cisam_delete(cisam_node& node, const io_call& call) {
 // --- the whole set of files
 
 // After a rollback the records that the transaction changed are not what they were; a failed commit is one.
-int end_transaction(int result, bool undone = false) {
+static int end_transaction(int result, bool undone = false) {
     for (auto& node : cisam_nodes) {
         if (node.changed && (undone || result != 0)) set_no_current(node);
         node.changed = false;
@@ -331,7 +329,7 @@ int end_transaction(int result, bool undone = false) {
     return result;
 }
 
-int close_all_files() {
+static int close_all_files() {
     tr_abort();
     for (std::size_t handle = 0; handle < cisam_nodes.size(); ++handle)
         if (!cisam_nodes[handle].saved.empty()) isclose(static_cast<int>(handle));
@@ -339,28 +337,28 @@ int close_all_files() {
     return iscleanup();
 }
 
-int cisam_close(const io_call& call) {
+static int cisam_close(const io_call& call) {
     if (cisam_find_node(call.handle)) cisam_nodes[call.handle] = {};
     return isclose(call.handle);
 }
 
-int cisam_release(const io_call& call) {
+static int cisam_release(const io_call& call) {
     cisam_node* node = cisam_find_node(call.handle);
     if (node && node->lock == locked) node->lock = unlocked;
     return isrelease(call.handle, !node || !node->changed);
 }
 
-int cisam_info(const io_call& call) {
+static int cisam_info(const io_call& call) {
     if (call.key < 0 || !call.answer) return io_fail(ISERR_ARGUMENT);
     return call.key == 0 ? isindexinfo(call.handle, &call.answer->file)
                          : isindexinfo(call.handle, &call.answer->key, call.key);
 }
 
-int cisam_temp_name(const io_call& call) {
+static int cisam_temp_name(const io_call& call) {
     return get_tmp_name(call.answer->text, 'I') == 0 ? 0 : io_fail(errno);
 }
 
-int record_operation(cisam_node& node, const io_call& call) {
+static int record_operation(cisam_node& node, const io_call& call) {
     switch (call.op) {
         case io_op::position: return cisam_start(node, call);
         case io_op::read: return cisam_read(node, call);
@@ -375,7 +373,7 @@ int record_operation(cisam_node& node, const io_call& call) {
 }
 
 // The program knows only the first part of the records: the rest goes through a buffer and stays as it is.
-int short_record_operation(cisam_node& node, const io_call& call) {
+static int short_record_operation(cisam_node& node, const io_call& call) {
     std::array<std::uint8_t, io_max_record> record{};
     const io_range known{0, static_cast<std::uint16_t>(node.length)};
     std::memcpy(record.data(), call.record, node.length);
@@ -388,7 +386,7 @@ int short_record_operation(cisam_node& node, const io_call& call) {
 }
 
 // The operations on a record of an open file.
-int cisam_record(const io_call& call) {
+static int cisam_record(const io_call& call) {
     cisam_node* node = cisam_find_node(call.handle);
     if (!node) return io_fail(ISERR_NOT_OPEN);
     if (!call.record) return io_refuse();
@@ -396,7 +394,7 @@ int cisam_record(const io_call& call) {
     return is_short ? short_record_operation(*node, call) : record_operation(*node, call);
 }
 
-int cisam_local(const io_call& call) {
+static int cisam_local(const io_call& call) {
     switch (call.op) {
         case io_op::open: return call.mode & mode_create ? cisam_build(call) : cisam_open(call);
         case io_op::close: return cisam_close(call);
@@ -421,8 +419,6 @@ int cisam_local(const io_call& call) {
         default: return io_refuse();
     }
 }
-
-}  // namespace
 
 int io_cisam(const io_call& call) {
     if (io_is_remote(call)) {

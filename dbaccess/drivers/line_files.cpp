@@ -34,10 +34,14 @@ enum line_kind {
 constexpr std::size_t chunk_size = 1024;
 using chunk = std::array<char, chunk_size>;
 
-void put_line_rowid(std::int64_t offset) {
+}  // namespace
+
+static void put_line_rowid(std::int64_t offset) {
     isrowid = {};
     put_be64(isrowid.data(), static_cast<std::uint64_t>(offset));
 }
+
+namespace {
 
 struct known_end {
     // How long the file was when this process has last written a line to it, and when that was.
@@ -45,9 +49,12 @@ struct known_end {
     // Where the program stands behind the last line, not on it: reading back returns that line.
     std::int64_t passed = -1;
 };
-std::vector<known_end> known_ends;  // by descriptor
 
-known_end& known_end_of(int fd) {
+}  // namespace
+
+static std::vector<known_end> known_ends;  // by descriptor
+
+static known_end& known_end_of(int fd) {
     fd = std::max(fd, 0);
     known_ends.resize(std::max(known_ends.size(), static_cast<std::size_t>(fd) + 1));
     return known_ends[fd];
@@ -56,27 +63,27 @@ known_end& known_end_of(int fd) {
 // The identifier of a place behind the last line says so in the byte that follows the offset.
 constexpr std::size_t passed_mark = 8;
 
-int get_line_rowid(int fd) {
+static int get_line_rowid(int fd) {
     const std::int64_t offset = io_seek(fd, 0, SEEK_CUR);
     put_line_rowid(std::max<std::int64_t>(offset, 0));
     isrowid[passed_mark] = offset >= 0 && offset == known_end_of(fd).passed;
     return offset < 0 ? -1 : 0;
 }
 
-int set_line_rowid(int fd) {
+static int set_line_rowid(int fd) {
     const auto offset = static_cast<std::int64_t>(get_be64(isrowid.data()));
     known_end_of(fd).passed = isrowid[passed_mark] != 0 ? offset : -1;
     return offset >= 0 && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
 }
 
-bool ends_line(int fd, std::int64_t place) {
+static bool ends_line(int fd, std::int64_t place) {
     char last = '\n';
     return place <= 0 || pread(fd, &last, 1, place - 1) != 1 || last == '\n';
 }
 
 // The start of the line that is `newlines` newlines before a place; -1 when there are fewer. The one that
 // ends the line found counts, the one before it doesn't.
-std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
+static std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
     chunk bytes;
     while (place > 0) {
         const auto count = static_cast<ssize_t>(std::min<std::int64_t>(place, chunk_size));
@@ -88,7 +95,7 @@ std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
 }
 
 // Reads the line that starts at a place, and stands behind it. Bytes beyond `room` are dropped.
-int read_forward(int fd, const std::int64_t start, std::size_t room, std::string& line) {
+static int read_forward(int fd, const std::int64_t start, std::size_t room, std::string& line) {
     chunk bytes;
     std::int64_t place = start;
     line.clear();
@@ -122,7 +129,7 @@ int read_forward(int fd, const std::int64_t start, std::size_t room, std::string
 }
 
 // Where the record before the current one starts, or that one itself; -1 when there is none.
-std::int64_t find_back(const io_call& call) {
+static std::int64_t find_back(const io_call& call) {
     std::int64_t place = io_seek(call.handle, 0, SEEK_CUR);
     const std::int64_t size = io_seek(call.handle, 0, SEEK_END);
     io_seek(call.handle, place, SEEK_SET);
@@ -138,7 +145,7 @@ std::int64_t find_back(const io_call& call) {
     return find_line_before(call.handle, place, newlines);
 }
 
-std::string_view without_returns(std::string_view line) {
+static std::string_view without_returns(std::string_view line) {
     if (line.ends_with('\r')) line.remove_suffix(1);
     if (line.find('\r') == line.npos) return line;
     static std::string rest;
@@ -149,7 +156,7 @@ std::string_view without_returns(std::string_view line) {
 
 // Takes the line that starts at a place from a block. What others append stands behind that, and is read in
 // its turn. False for what may be no whole line: its end is missing, or has come since it was read.
-bool read_line_ahead(int fd, const std::int64_t start, std::size_t room, std::string_view& line) {
+static bool read_line_ahead(int fd, const std::int64_t start, std::size_t room, std::string_view& line) {
     constexpr std::size_t block_size = 0x4000;
     std::string_view bytes = read_ahead(fd, true);
     std::size_t end = bytes.find('\n');
@@ -166,13 +173,13 @@ bool read_line_ahead(int fd, const std::int64_t start, std::size_t room, std::st
 }
 
 // Where the line starts that is wanted for itself, not as the next one.
-std::int64_t find_line(const io_call& call) {
+static std::int64_t find_line(const io_call& call) {
     if (call.mode & (mode_previous | mode_current | mode_last)) return find_back(call);
     return call.mode & mode_first ? 0 : -1;
 }
 
 // The line that was read stays until the next one is.
-int text_read_line(const io_call& call, std::size_t room, std::string_view& line) {
+static int text_read_line(const io_call& call, std::size_t room, std::string_view& line) {
     static std::string text;
     const auto give = [&](int result) {
         line = text;
@@ -197,19 +204,19 @@ int text_read_line(const io_call& call, std::size_t room, std::string_view& line
     return -1;
 }
 
-int line_position(const io_call& call) {
+static int line_position(const io_call& call) {
     const bool at_end = (call.mode & (mode_previous | mode_last | mode_before)) != 0;
     const std::int64_t place = io_seek(call.handle, 0, at_end ? SEEK_END : SEEK_SET);
     known_end_of(call.handle).passed = at_end ? place : -1;
     return place < 0 ? -1 : 0;
 }
 
-bool is_as_left(int fd, std::int64_t size) {
+static bool is_as_left(int fd, std::int64_t size) {
     const known_end& known = known_end_of(fd);
     return size == known.size && storage_tick() == known.tick;
 }
 
-int append_locked(const io_call& call, std::string line, std::string_view line_end) {
+static int append_locked(const io_call& call, std::string line, std::string_view line_end) {
     forget_read_ahead(call.handle);
     std::int64_t end = io_seek(call.handle, 0, SEEK_END);
     const bool is_stream = end < 0;
@@ -239,7 +246,7 @@ int append_locked(const io_call& call, std::string line, std::string_view line_e
     return 0;
 }
 
-int write_line(const io_call& call, std::string_view text, int kind) {
+static int write_line(const io_call& call, std::string_view text, int kind) {
     if (!(kind & whole)) {
         const std::size_t last = text.find_last_not_of(std::string_view(" \0", 2));
         text = text.substr(0, last + 1);
@@ -250,7 +257,7 @@ int write_line(const io_call& call, std::string_view text, int kind) {
 }
 
 // Everything but reading and writing, which depend on what the lines hold.
-int io_text_file(const io_call& call) {
+static int io_text_file(const io_call& call) {
     stop_reading_ahead(call.handle);
     switch (call.op) {
         case io_op::open: return logged_file_open(call, O_APPEND);
@@ -272,11 +279,11 @@ int io_text_file(const io_call& call) {
     }
 }
 
-std::string_view record_text(const io_call& call) {
+static std::string_view record_text(const io_call& call) {
     return {reinterpret_cast<const char*>(call.record), static_cast<std::size_t>(std::max(call.length, 0))};
 }
 
-int text_records(const io_call& call, int kind) {
+static int text_records(const io_call& call, int kind) {
     if (call.op == io_op::write) return write_line(call, record_text(call), kind);
     if (call.op != io_op::read) return io_text_file(call);
     const std::size_t room = record_text(call).size();
@@ -287,18 +294,18 @@ int text_records(const io_call& call, int kind) {
     return 0;
 }
 
-int padded_records(const io_call& call) {
+static int padded_records(const io_call& call) {
     return text_records(call, trimmed);
 }
-int fixed_records(const io_call& call) {
+static int fixed_records(const io_call& call) {
     return text_records(call, whole | carriage);
 }
 
-std::string_view up_to_end_mark(std::string_view text) {
+static std::string_view up_to_end_mark(std::string_view text) {
     return text.substr(0, text.find('\0'));
 }
 
-int raw_lines(const io_call& call) {
+static int raw_lines(const io_call& call) {
     if (call.op == io_op::write) return write_line(call, up_to_end_mark(record_text(call)), carriage);
     if (call.op != io_op::read) return io_text_file(call);
     std::string_view line;
@@ -308,7 +315,7 @@ int raw_lines(const io_call& call) {
 }
 
 // Records that are lines themselves. There blanks fill up the strings too, so that the columns stay in line.
-int plain_records(char letter, const io_call& call, int (*local)(const io_call&)) {
+static int plain_records(char letter, const io_call& call, int (*local)(const io_call&)) {
     const bool converts = call.op == io_op::read || call.op == io_op::write;
     if (!converts || !call.object || call.length < call.object->record_size)
         return plain_file_call(letter, call, local);
@@ -325,7 +332,7 @@ int plain_records(char letter, const io_call& call, int (*local)(const io_call&)
 
 // Records that are lines of values: converted here, wherever the file is.
 template <auto generate, auto separate>
-int local_values(const io_call& call) {
+static int local_values(const io_call& call) {
     if (call.op == io_op::write) {
         const std::string line = generate(*call.object, call.record);
         return line.size() > net_max_line ? io_fail(EMSGSIZE)
@@ -338,7 +345,7 @@ int local_values(const io_call& call) {
 }
 
 template <auto generate, auto separate>
-int remote_values(const io_call& call) {
+static int remote_values(const io_call& call) {
     std::string line = call.op == io_op::write ? generate(*call.object, call.record) : "";
     if (line.size() > net_max_line) return io_fail(EMSGSIZE);
     if (call.op == io_op::read) line.resize(net_max_line);
@@ -352,14 +359,12 @@ int remote_values(const io_call& call) {
 }
 
 template <auto generate, auto separate>
-int value_records(const io_call& call) {
+static int value_records(const io_call& call) {
     if (call.op != io_op::read && call.op != io_op::write) return plain_file_call('E', call, raw_lines);
     if (!call.object) return io_refuse();
     if (io_is_remote(call)) return remote_values<generate, separate>(call);
     return plain_file_call(0, call, local_values<generate, separate>);
 }
-
-}  // namespace
 
 int io_text(const io_call& call) {
     return plain_records('T', call, padded_records);

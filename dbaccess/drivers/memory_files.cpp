@@ -91,24 +91,22 @@ struct mem_store {
     }
 };
 
-namespace {
-
 constexpr int most_handles = 32000;
 
-mem_store* current_store() {
+static mem_store* current_store() {
     if (!db_current) return nullptr;
     if (!db_current->memory) db_current->memory = std::make_shared<mem_store>();
     return db_current->memory.get();
 }
 
-mem_handle* find_handle(mem_store& store, int handle) {
+static mem_handle* find_handle(mem_store& store, int handle) {
     const bool known = handle >= 0 && handle < static_cast<int>(store.handles.size());
     return known && store.handles[handle].file ? &store.handles[handle] : nullptr;
 }
 
 // --- files
 
-bool read_shape(const object_layout& object, mem_shape& shape) {
+static bool read_shape(const object_layout& object, mem_shape& shape) {
     for (const auto& field : object.fields)
         shape.fields.push_back({field.desc, field.type, field.offset, field.size, field.occurs});
     for (const auto& key : object.keys) {
@@ -123,7 +121,7 @@ bool read_shape(const object_layout& object, mem_shape& shape) {
     return !shape.keys.empty() && shape.keys.size() <= is_max_keys && object.record_size > 0;
 }
 
-void empty_file(mem_store& store, memfile& file) {
+static void empty_file(mem_store& store, memfile& file) {
     for (auto& handle : store.handles)
         if (handle.file == &file) handle = {.file = &file, .key = handle.key};
     for (auto& index : file.indexes) index.clear();
@@ -131,7 +129,7 @@ void empty_file(mem_store& store, memfile& file) {
     file.filling = false;
 }
 
-int erase_file(mem_store& store, std::string_view name) {
+static int erase_file(mem_store& store, std::string_view name) {
     memfile* file = store.find(name);
     if (!file) return io_fail(ENOENT);
     empty_file(store, *file);
@@ -139,7 +137,7 @@ int erase_file(mem_store& store, std::string_view name) {
     return 0;
 }
 
-int new_handle(mem_store& store, memfile& file) {
+static int new_handle(mem_store& store, memfile& file) {
     auto& handles = store.handles;
     auto handle = std::find_if(handles.begin(), handles.end(), [](const auto& each) { return !each.file; });
     if (handle == handles.end()) {
@@ -151,14 +149,14 @@ int new_handle(mem_store& store, memfile& file) {
     return static_cast<int>(handle - handles.begin());
 }
 
-int close_handle(mem_store& store, mem_handle& handle) {
+static int close_handle(mem_store& store, mem_handle& handle) {
     --handle.file->open_count;
     handle.file = nullptr;
     while (!store.handles.empty() && !store.handles.back().file) store.handles.pop_back();
     return 0;
 }
 
-int open_file(mem_store& store, const io_call& call) {
+static int open_file(mem_store& store, const io_call& call) {
     mem_shape shape;
     if (call.path.empty() || !call.object || !read_shape(*call.object, shape)) return io_fail(ISERR_FORMAT);
     memfile* file = store.find(call.path);
@@ -177,18 +175,18 @@ int open_file(mem_store& store, const io_call& call) {
 
 // --- places
 
-int next_record(const mem_handle& handle) {
+static int next_record(const mem_handle& handle) {
     if (handle.beside == 0) return handle.index().first();
     return handle.at == side::before ? handle.beside : handle.index().next(handle.beside);
 }
 
-int previous_record(const mem_handle& handle) {
+static int previous_record(const mem_handle& handle) {
     if (handle.beside == 0) return 0;
     return handle.at == side::behind ? handle.beside : handle.index().previous(handle.beside);
 }
 
 // Takes a record out of an index. Whoever stood there stands before the record that followed.
-void leave_index(mem_store& store, memfile& file, int key, int number, const std::uint8_t* record) {
+static void leave_index(mem_store& store, memfile& file, int key, int number, const std::uint8_t* record) {
     const mem_index& index = file.indexes[key];
     for (auto& handle : store.handles) {
         if (handle.file != &file || handle.key != key || handle.beside != number) continue;
@@ -204,7 +202,7 @@ void leave_index(mem_store& store, memfile& file, int key, int number, const std
     file.indexes[key].remove(number);
 }
 
-void enter_index(mem_store& store, memfile& file, int key, int number) {
+static void enter_index(mem_store& store, memfile& file, int key, int number) {
     mem_index& index = file.indexes[key];
     index.insert(number);
     const std::uint8_t* const record = file.records.at(number);
@@ -224,13 +222,13 @@ void enter_index(mem_store& store, memfile& file, int key, int number) {
     }
 }
 
-void choose_key(mem_handle& handle, int key) {
+static void choose_key(mem_handle& handle, int key) {
     if (handle.key == key) return;
     handle.key = key;
     handle.place(side::before, 0);
 }
 
-int mem_start(mem_handle& handle, const io_call& call) {
+static int mem_start(mem_handle& handle, const io_call& call) {
     handle.current = 0;
     const mem_index& index = handle.index();
     const bool behind_equal = (call.mode & (mode_after | mode_previous)) != 0;
@@ -255,14 +253,14 @@ int mem_start(mem_handle& handle, const io_call& call) {
 
 // --- records
 
-int hand_out(mem_handle& handle, const io_call& call, int number) {
+static int hand_out(mem_handle& handle, const io_call& call, int number) {
     handle.stand_on(number);
     std::memcpy(call.record, handle.file->records.at(number), handle.file->records.length());
     isrecnum = number;
     return 0;
 }
 
-int read_by_key(mem_handle& handle, const io_call& call) {
+static int read_by_key(mem_handle& handle, const io_call& call) {
     io_call start = call;
     start.mode = call.mode & mode_after ? mode_after : mode_current;
     if (mem_start(handle, start) != 0) return -1;
@@ -270,7 +268,7 @@ int read_by_key(mem_handle& handle, const io_call& call) {
     return found != 0 ? hand_out(handle, call, found) : io_fail(ISERR_END);
 }
 
-int mem_read(mem_handle& handle, const io_call& call) {
+static int mem_read(mem_handle& handle, const io_call& call) {
     const mem_index& index = handle.index();
     int number;
     if (call.mode & mode_next)
@@ -294,7 +292,7 @@ int mem_read(mem_handle& handle, const io_call& call) {
     return io_fail(ISERR_END);
 }
 
-int mem_write(mem_store& store, mem_handle& handle, const io_call& call) {
+static int mem_write(mem_store& store, mem_handle& handle, const io_call& call) {
     memfile& file = *handle.file;
     for (const auto& index : file.indexes)
         if (index.is_taken(call.record)) return io_fail(ISERR_DUPLICATE);
@@ -307,7 +305,7 @@ int mem_write(mem_store& store, mem_handle& handle, const io_call& call) {
     return 0;
 }
 
-int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
+static int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
     if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
     if (!handle.known.empty()) return io_fail(err_changed_by_another);
     memfile& file = *handle.file;
@@ -338,7 +336,7 @@ int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
     return 0;
 }
 
-int mem_delete(mem_store& store, mem_handle& handle) {
+static int mem_delete(mem_store& store, mem_handle& handle) {
     if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
     if (!handle.known.empty()) return io_fail(err_changed_by_another);
     memfile& file = *handle.file;
@@ -352,7 +350,7 @@ int mem_delete(mem_store& store, mem_handle& handle) {
     return 0;
 }
 
-int mem_saved_copy(const mem_handle& handle, const io_call& call) {
+static int mem_saved_copy(const mem_handle& handle, const io_call& call) {
     if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
     const memfile& file = *handle.file;
     const std::uint8_t* const known =
@@ -362,13 +360,13 @@ int mem_saved_copy(const mem_handle& handle, const io_call& call) {
     return 0;
 }
 
-int get_record_number(const mem_handle& handle) {
+static int get_record_number(const mem_handle& handle) {
     isrecnum = handle.current;
     return handle.current != 0 ? 0 : io_fail(ISERR_NO_CURRENT);
 }
 
 // The number may be anybody's: only one that stands in the index is a record.
-int mem_go_to(mem_handle& handle, const io_call& call) {
+static int mem_go_to(mem_handle& handle, const io_call& call) {
     const bool known = isrecnum > 0 && handle.index().holds(isrecnum);
     if (known && call.record) return hand_out(handle, call, isrecnum);
     handle.current = 0;
@@ -377,7 +375,7 @@ int mem_go_to(mem_handle& handle, const io_call& call) {
     return 0;
 }
 
-int mem_info(const mem_handle& handle, const io_call& call) {
+static int mem_info(const mem_handle& handle, const io_call& call) {
     if (call.key != 0 || !call.answer) return -1;
     call.answer->file = {.keys = 0,
                          .record_length = static_cast<std::int16_t>(handle.file->records.length()),
@@ -387,13 +385,13 @@ int mem_info(const mem_handle& handle, const io_call& call) {
 }
 
 // A positioning without a key: right before or behind the current record.
-int step_aside(mem_handle& handle, const io_call& call) {
+static int step_aside(mem_handle& handle, const io_call& call) {
     if (handle.current == 0 || !(call.mode & mode_current)) return io_refuse();
     handle.place(call.mode & mode_after ? side::behind : side::before, std::exchange(handle.current, 0));
     return 0;
 }
 
-int record_operation(mem_store& store, mem_handle& handle, const io_call& call) {
+static int record_operation(mem_store& store, mem_handle& handle, const io_call& call) {
     if (call.op == io_op::position && !call.record) return step_aside(handle, call);
     if (call.op != io_op::remove && !call.record) return io_refuse();
     switch (call.op) {
@@ -408,7 +406,7 @@ int record_operation(mem_store& store, mem_handle& handle, const io_call& call) 
 
 // Whether the call is a write that may leave the indexes for later. Any other brings them up to date, unless
 // it can do without them, as the end of a sort that the user has cancelled.
-bool goes_on_filling(memfile& file, const io_call& call) {
+static bool goes_on_filling(memfile& file, const io_call& call) {
     if (call.op == io_op::write && (call.mode & mode_fill) && call.record) {
         if (file.records.highest() == 0)
             file.filling = std::ranges::none_of(file.shape.keys, &mem_key::unique);
@@ -420,7 +418,7 @@ bool goes_on_filling(memfile& file, const io_call& call) {
     return false;
 }
 
-int handle_operation(mem_store& store, const io_call& call) {
+static int handle_operation(mem_store& store, const io_call& call) {
     mem_handle* handle = find_handle(store, call.handle);
     if (!handle) return io_fail(ISERR_NOT_OPEN);
     if (goes_on_filling(*handle->file, call)) {
@@ -450,7 +448,7 @@ int handle_operation(mem_store& store, const io_call& call) {
     }
 }
 
-int memory_operation(const io_call& call) {
+static int memory_operation(const io_call& call) {
     mem_store* store = current_store();
     switch (call.op) {
         case io_op::temp_name: return get_tmp_name(call.answer->text, 'M') == 0 ? 0 : io_fail(errno);
@@ -460,8 +458,6 @@ int memory_operation(const io_call& call) {
         default: return store ? handle_operation(*store, call) : io_fail(ISERR_NOT_OPEN);
     }
 }
-
-}  // namespace
 
 int io_memfile(const io_call& call) {
     no_io_sig();

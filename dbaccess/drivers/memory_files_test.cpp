@@ -80,6 +80,8 @@ struct model {
     }
 };
 
+}  // namespace
+
 TEST_F(memory_file, readers_keep_their_places_while_others_insert_and_delete) {
     model model;
     for (int i = 0; i < 3; ++i) model.readers.push_back({.handle = open(i == 0 ? mode_create : 0)});
@@ -203,5 +205,3 @@ TEST_F(memory_file, belongs_to_its_program_and_to_one_layout) {
     mem_close_all(true);
     EXPECT_FALSE(mem_file_exists("groups"));
 }
-
-}  // namespace

@@ -17,13 +17,13 @@
 
 // A segment has room for several large pages: with small ones, a sort that visits its records in any order
 // spends most of its time on finding pages. Only what is touched takes memory.
-static constexpr std::size_t segment_bytes = 8 << 20;
-static constexpr std::size_t segments_in_memory = 2;
+constexpr std::size_t segment_bytes = 8 << 20;
+constexpr std::size_t segments_in_memory = 2;
 
 // The first segment of a small file that has gone, for the next one: to get memory from the system takes
 // longer than a small sort.
 static std::span<std::uint8_t> spare_segment;
-static constexpr std::size_t small_file = 256 << 10;
+constexpr std::size_t small_file = 256 << 10;
 
 mem_records::mem_records(int length)
     : record_length(length), shift(std::bit_width(segment_bytes / static_cast<std::size_t>(length)) - 1) {}

@@ -51,6 +51,8 @@ struct move {
     std::string result;
 };
 
+}  // namespace
+
 TEST_F(plain_files, reading_goes_the_same_ways_through_records_and_lines) {
     const move moves[] = {
         {io_op::read, mode_next, "one "},     {io_op::read, mode_next, "two "},
@@ -463,5 +465,3 @@ TEST_F(plain_files, blocks_and_directories) {
     EXPECT_EQ((std::set<std::string>{first, next()}), (std::set<std::string>{"report1", "report2"}));
     EXPECT_EQ(next(), "");
 }
-
-}  // namespace

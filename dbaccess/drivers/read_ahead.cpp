@@ -17,23 +17,23 @@ struct block {
     std::int64_t read_at = 0;  // tick of the clock
 };
 
-std::vector<block> blocks;  // by descriptor
+}  // namespace
 
-block* find_block(int fd) {
+static std::vector<block> blocks;  // by descriptor
+
+static block* find_block(int fd) {
     const auto number = static_cast<std::size_t>(fd);
     return fd >= 0 && number < blocks.size() && blocks[number].start >= 0 ? &blocks[number] : nullptr;
 }
 
-block& make_block(int fd) {
+static block& make_block(int fd) {
     blocks.resize(std::max(blocks.size(), static_cast<std::size_t>(fd) + 1));
     return blocks[fd];
 }
 
-std::int64_t place_in(const block& ahead) {
+static std::int64_t place_in(const block& ahead) {
     return ahead.start + static_cast<std::int64_t>(ahead.taken);
 }
-
-}  // namespace
 
 std::int64_t reading_place(int fd) {
     const block* const ahead = find_block(fd);

@@ -13,7 +13,11 @@
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
 
+namespace {
+
 enum outcome { good, mended, wrong };
+
+}  // namespace
 
 static void print(const std::string& line) {
     std::printf("    %s\n", line.c_str());

@@ -11,20 +11,20 @@
 #include "lib/scoped_value.h"
 #include "tests/support/isam_testing.h"
 
-namespace {
-
 constexpr int record_length = 40;
 const is_key_desc by_name = {0, 1, {{0, 10, CHARTYPE}}};
 const is_key_desc by_group = {ISDUPS, 1, {{10, 4, LONGTYPE}}};
 
 using record = std::array<std::uint8_t, record_length + 1>;
 
-record make_record(int number, int group = 0) {
+static record make_record(int number, int group = 0) {
     record bytes = {};
     std::snprintf(reinterpret_cast<char*>(bytes.data()), 11, "%010d", number);
     stlong(group, &bytes[10]);
     return bytes;
 }
+
+namespace {
 
 class indexed_file : public testing::Test {
   protected:

@@ -82,8 +82,10 @@ struct tree_check {
     }
 };
 
+}  // namespace
+
 // Pages that belong to nothing are no harm, but they are lost until the indexes are rebuilt.
-std::string check_free_pages(const page_view& view, std::uint32_t page, std::vector<bool>& seen) {
+static std::string check_free_pages(const page_view& view, std::uint32_t page, std::vector<bool>& seen) {
     while (page != 0) {
         const std::uint8_t* free =
             page >= 4 && page < seen.size() && !seen[page] ? find_page(view, page) : nullptr;
@@ -96,7 +98,8 @@ std::string check_free_pages(const page_view& view, std::uint32_t page, std::vec
     return lost == 0 ? "" : std::to_string(lost) + " pages belong to no index";
 }
 
-std::uint32_t count_records(const page_view& view, std::uint32_t slots, std::vector<std::uint8_t>& room) {
+static std::uint32_t count_records(const page_view& view, std::uint32_t slots,
+                                   std::vector<std::uint8_t>& room) {
     std::uint32_t records = 0;
     for (std::uint32_t number = 1; number <= slots; number++) {
         if (number % 65536 == 0) control_show_progress(view.file->control);
@@ -106,13 +109,11 @@ std::uint32_t count_records(const page_view& view, std::uint32_t slots, std::vec
     return records;
 }
 
-std::string lost_records(std::uint32_t found, std::uint32_t known) {
+static std::string lost_records(std::uint32_t found, std::uint32_t known) {
     std::uint32_t missing = known - std::min(known, found);
     return "The data file is too short: " + std::to_string(missing) + " of " + std::to_string(known) +
            " records are missing";
 }
-
-}  // namespace
 
 bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {
     bool good = true;

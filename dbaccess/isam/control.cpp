@@ -17,8 +17,8 @@
 
 double control_patience = 5;
 
-static constexpr std::uint32_t generations = 1U << 19;
-static constexpr std::uint32_t first_table_bits = 9;
+constexpr std::uint32_t generations = 1U << 19;
+constexpr std::uint32_t first_table_bits = 9;
 
 using clock_type = std::chrono::steady_clock;
 
@@ -168,7 +168,7 @@ std::vector<std::int32_t> control_processes(const shared_control& control) {
     return processes;
 }
 
-static constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
+constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
 
 std::uint8_t* shared_control::nowhere() {
     alignas(std::uint64_t) static std::uint8_t page[page_size];
@@ -281,9 +281,13 @@ bool control_lives(shared_control& control, std::uint32_t identity) {
 
 using std::chrono::microseconds, std::chrono::milliseconds;
 
-static constexpr microseconds turn = milliseconds(1), rest = 10 * turn;
+constexpr microseconds turn = milliseconds(1), rest = 10 * turn;
+
+namespace {
 
 enum class sleep_end { woken, over, other };
+
+}  // namespace
 
 // Whoever gives a word up wakes one sleeper, but not when he is killed.
 static sleep_end sleep_on(std::atomic<std::uint32_t>& word, std::uint32_t value, microseconds longest) {
@@ -307,6 +311,8 @@ static bool is_own(const shared_control& control, std::uint32_t word) {
     return (word & ~has_waiters) == control.me;
 }
 
+namespace {
+
 // What others do while one waits.
 struct progress_watch {
     const control_block& block;
@@ -325,6 +331,8 @@ struct progress_watch {
     }
     bool has_ended() { return goes_on(), has_waited_enough(begun, since); }
 };
+
+}  // namespace
 
 static void relax() {
 #ifdef __x86_64__

@@ -19,16 +19,20 @@
 #include "lib/file_contents.h"
 #include "lib/rightful_names.h"
 
-static constexpr char access_list[] = "system.posix_acl_access";
+constexpr char access_list[] = "system.posix_acl_access";
 
 static posix_acl_xattr_entry list_entry(int tag, mode_t rights, std::uint32_t id = ACL_UNDEFINED_ID) {
     return {htole16(static_cast<std::uint16_t>(tag)), htole16(rights & (ACL_READ | ACL_WRITE)), htole32(id)};
 }
 
+namespace {
+
 struct rights_list {
     posix_acl_xattr_header head;
     posix_acl_xattr_entry entries[6];
 };
+
+}  // namespace
 
 // Only root can give a file away. Others name the owner and the group of the guarded file in an access list.
 static rights_list list_for(const struct stat& guarded, bool same_group) {
@@ -69,7 +73,11 @@ bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
            (!(a.st_mode & S_IRGRP) || ((b.st_mode & S_IRGRP) && a.st_gid == b.st_gid));
 }
 
+namespace {
+
 enum class audience { users, writers };  // of the guarded file
+
+}  // namespace
 
 static bool read_model(mapped_file& guarded, audience who, struct stat& model) {
     if (fstat(storage_descriptor(guarded), &model) != 0) return false;

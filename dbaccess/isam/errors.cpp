@@ -9,7 +9,7 @@ std::vector<std::int32_t> islockrecords;
 std::int32_t isrecnum = 0;
 const char isversnumber[] = "C-ISAM Version 7.26";
 
-static constexpr struct {
+constexpr struct {
     int number;
     const char* text;
 } known_errors[] = {

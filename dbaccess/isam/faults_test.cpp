@@ -8,8 +8,6 @@
 
 #include "tests/support/isam_testing.h"
 
-namespace {
-
 constexpr int record_length = 320;
 // Long keys make small nodes, so that single calls split and join them.
 const is_key_desc by_text = {0, 1, {{0, 300, CHARTYPE}}};
@@ -18,7 +16,7 @@ const is_key_desc by_both = {ISDUPS, 2, {{300, 4, LONGTYPE | ISDESC}, {0, 250, C
 
 using record_bytes = std::array<std::uint8_t, record_length>;
 
-record_bytes make_record(int number) {
+static record_bytes make_record(int number) {
     record_bytes bytes;
     bytes.fill(static_cast<std::uint8_t>('a' + number % 26));
     std::string digits = std::to_string(100'000'000 + number);
@@ -27,7 +25,7 @@ record_bytes make_record(int number) {
     return bytes;
 }
 
-void build(const std::string& path, int records) {
+static void build(const std::string& path, int records) {
     int handle = isbuild(path, record_length, &by_text, ISINOUT + ISEXCLLOCK);
     ASSERT_EQ(isaddindex(handle, &by_number), 0) << iserrno;
     for (int number = 0; number < records; number++)
@@ -36,14 +34,14 @@ void build(const std::string& path, int records) {
     isclose(handle);
 }
 
-void copy_files(const std::string& from, const std::string& to,
-                std::initializer_list<const char*> extensions) {
+static void copy_files(const std::string& from, const std::string& to,
+                       std::initializer_list<const char*> extensions) {
     for (const char* extension : {".idx", ".dat", ".lok"}) std::filesystem::remove(to + extension);
     for (const char* extension : extensions) std::filesystem::copy_file(from + extension, to + extension);
 }
 
 // All records in the order of every key.
-std::string state_through(int handle) {
+static std::string state_through(int handle) {
     std::string state;
     is_key_desc key;
     for (int number = 1; isindexinfo(handle, &key, number) == 0; number++) {
@@ -57,13 +55,15 @@ std::string state_through(int handle) {
     return state;
 }
 
-std::string state_of(const std::string& path) {
+static std::string state_of(const std::string& path) {
     int handle = isopen(path, ISINPUT + ISMANULOCK);
     if (handle < 0) return "cannot be opened: " + std::to_string(iserrno);
     std::string state = state_through(handle);
     isclose(handle);
     return state + faults_of(path);
 }
+
+namespace {
 
 struct one_call {
     const char* name;
@@ -235,9 +235,7 @@ TEST(build_and_erase, can_be_repeated_after_a_death_at_any_write) {
     }
 }
 
-namespace {
-
-void damage(const std::string& name, std::mt19937& random) {
+static void damage(const std::string& name, std::mt19937& random) {
     std::size_t size = std::filesystem::file_size(name);
     if (random() % 4 == 0) return std::filesystem::resize_file(name, random() % (size + 1));
     std::fstream file(name, std::ios::in | std::ios::out | std::ios::binary);
@@ -250,7 +248,7 @@ void damage(const std::string& name, std::mt19937& random) {
 }
 
 // Uses a file of which anything may be wrong. Every call may fail; none may crash, hang or eat up the memory.
-int use_damaged(const std::string& path) {
+static int use_damaged(const std::string& path) {
     alarm(300);  // for a hang: the machine may be busy
     control_patience = 1;
     int handle = isopen(path, ISINOUT + ISMANULOCK);
@@ -276,8 +274,6 @@ int use_damaged(const std::string& path) {
     getrusage(RUSAGE_SELF, &usage);
     return usage.ru_maxrss < 500'000 ? 0 : 1;
 }
-
-}  // namespace
 
 TEST(damaged_files, are_refused_or_work) {
     std::mt19937 random(random_seed());
@@ -489,8 +485,12 @@ TEST(control_files, let_in_whoever_may_use_the_data) {
     EXPECT_EQ(as_user(stranger, use), 0);
 }
 
+namespace {
+
 // What somebody does to the control file while it is in use.
 class lost_control : public testing::TestWithParam<void (*)(const std::string& name)> {};
+
+}  // namespace
 
 TEST_P(lost_control, lets_nobody_else_in) {
     scratch_directory directory;

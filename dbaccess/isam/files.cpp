@@ -228,7 +228,7 @@ static bool is_left_alone(const isam_file& file) {
 }
 
 // Of who only reads too, in milliseconds.
-static constexpr int patience_with_readers = 100;
+constexpr int patience_with_readers = 100;
 
 static int join(isam_file& file, file_use use, bool exclusive) {
     shared_control& control = file.control;

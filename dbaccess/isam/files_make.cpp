@@ -43,7 +43,7 @@ bool head_is_sound(isam_file& file, std::uint32_t page) {
            std::memcmp(wanted + behind_version, found + behind_version, 3) == 0;
 }
 
-static constexpr char new_index[] = ".idx.tmp", new_data[] = ".dat.tmp";
+constexpr char new_index[] = ".idx.tmp", new_data[] = ".dat.tmp";
 
 // 0, ENOENT, or why it can't be told.
 static int look_for(const std::string& name) {

@@ -14,7 +14,7 @@
 #include "dbaccess/isam/record_locks.h"
 #include "dbaccess/isam/undo_room.h"
 
-static constexpr std::size_t max_handles = 4096;
+constexpr std::size_t max_handles = 4096;
 static std::vector<std::unique_ptr<isam_handle>> handles;
 
 int result(int error) {

@@ -18,8 +18,10 @@
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
 
-static constexpr int tail_at = 54, most = 1024;
+constexpr int tail_at = 54, most = 1024;
 using index_head = std::array<std::uint8_t, head_page::version + 1>;
+
+namespace {
 
 struct stamp {
     bool clear = false;
@@ -27,6 +29,8 @@ struct stamp {
     int changed = 0;
     bool failed = false;
 };
+
+}  // namespace
 
 static void complain(stamp& stamp, const std::string& problem) {
     std::puts(problem.c_str());

@@ -26,20 +26,18 @@ search make_search(const index_key* key, int how, const void* record) {
     return search;
 }
 
-namespace {
-
 constexpr std::uint64_t no_state = ~std::uint64_t{0};
 
 // First or last entry, or the one at or before a wanted entry.
-bool find_entry(const page_view& view, tree_path& path, const tree& tree, const std::uint8_t* wanted,
-                bool before) {
+static bool find_entry(const page_view& view, tree_path& path, const tree& tree, const std::uint8_t* wanted,
+                       bool before) {
     if (tree.levels == 0) return path.levels = 0, true;
     if (!before) return tree_find(view, tree, wanted, path);
     return tree_find(view, tree, wanted, path, true) && tree_previous(view, tree, path);
 }
 
 // Whoever steps through an index will want the records of the entries that follow; they lie anywhere.
-void fetch_ahead(const isam_handle& handle, bool back) {
+static void fetch_ahead(const isam_handle& handle, bool back) {
     int ahead = handle.path.steps[0].entry + (back ? -4 : 4);
     if (ahead < 0 || ahead >= handle.path.count) return;
     const tree& tree = handle.path_tree;
@@ -53,7 +51,7 @@ void fetch_ahead(const isam_handle& handle, bool back) {
 }
 
 // Next and previous start from the handle's place. While nothing has changed in the file, that is one step.
-bool step(isam_handle& handle, const page_view& view, bool back) {
+static bool step(isam_handle& handle, const page_view& view, bool back) {
     tree_path& path = handle.path;
     if (handle.path_state == view.state && path.levels > 0 &&
         (handle.place == place::on || handle.place == place::before)) {
@@ -73,7 +71,7 @@ bool step(isam_handle& handle, const page_view& view, bool back) {
 }
 
 // Behind too high a count stands nothing, among which no search finds its way.
-int not_found(const tree& tree, const tree_path& path) {
+static int not_found(const tree& tree, const tree_path& path) {
     if (tree.levels == 0 || path.count < 2) return ISERR_NOT_FOUND;
     const int size = entry_size(tree.key_length, 0);
     const std::uint8_t* const first = path.leaf + node_page::entries;
@@ -81,8 +79,8 @@ int not_found(const tree& tree, const tree_path& path) {
     return way < 0 ? ISERR_NOT_FOUND : ISERR_FORMAT;
 }
 
-int locate_by_key(isam_handle& handle, int key, const page_view& view, const search& search,
-                  std::uint32_t& number) {
+static int locate_by_key(isam_handle& handle, int key, const page_view& view, const search& search,
+                         std::uint32_t& number) {
     const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
     tree_path& path = handle.path;
     bool sound;
@@ -115,7 +113,7 @@ int locate_by_key(isam_handle& handle, int key, const page_view& view, const sea
 
 // A long scan in the order of the file copies many records at once: to touch each page of a map for the first
 // time costs more. False when the record has to be fetched by itself.
-bool fetch_in_scan(isam_handle& handle, const page_view& view, std::uint32_t number) {
+static bool fetch_in_scan(isam_handle& handle, const page_view& view, std::uint32_t number) {
     constexpr std::size_t long_scan = 256, block = 64 * 1024;
     auto& ahead = handle.ahead;
     const isam_file& file = *handle.file;
@@ -139,8 +137,8 @@ bool fetch_in_scan(isam_handle& handle, const page_view& view, std::uint32_t num
     return handle.record.back() == record_exists;
 }
 
-int locate_by_number(isam_handle& handle, const page_view& view, const search& search,
-                     std::uint32_t& number) {
+static int locate_by_number(isam_handle& handle, const page_view& view, const search& search,
+                            std::uint32_t& number) {
     const std::uint8_t* meta = find_page(view, 1);
     if (meta == nullptr || load32(meta + meta_page::pages) < 4) return ISERR_FORMAT;
     std::int64_t slots = load32(meta + meta_page::slots), at = search.number, step = 1;
@@ -168,8 +166,6 @@ int locate_by_number(isam_handle& handle, const page_view& view, const search& s
     bool by_value = search.how == ISEQUAL || search.how == ISGREAT || search.how == ISGTEQ;
     return by_value ? ISERR_NOT_FOUND : ISERR_END;
 }
-
-}  // namespace
 
 int locate(isam_handle& handle, int key, const page_view& view, const search& search, std::uint32_t& number) {
     if (search.how == ISCURR) {

@@ -4,8 +4,6 @@
 
 #include "tests/support/isam_testing.h"
 
-namespace {
-
 constexpr int length =
     420;  // two letters, int16, int32, double, float, and a text that makes long keys: small nodes
 using record = std::array<std::uint8_t, length>;
@@ -18,7 +16,7 @@ const is_key_desc all_keys[] = {
 };
 
 template <class number>
-int compare_numbers(const std::uint8_t* a, const std::uint8_t* b) {
+static int compare_numbers(const std::uint8_t* a, const std::uint8_t* b) {
     std::uint8_t x[sizeof(number)], y[sizeof(number)];
     std::reverse_copy(a, a + sizeof x, x);
     std::reverse_copy(b, b + sizeof y, y);
@@ -28,7 +26,7 @@ int compare_numbers(const std::uint8_t* a, const std::uint8_t* b) {
     return first < second ? -1 : second < first;
 }
 
-int compare(const is_key_desc& key, const record& a, const record& b) {
+static int compare(const is_key_desc& key, const record& a, const record& b) {
     for (int number = 0; number < key.parts; number++) {
         const is_key_part& part = key.part[number];
         const std::uint8_t *x = &a[static_cast<std::size_t>(part.start)],
@@ -45,6 +43,8 @@ int compare(const is_key_desc& key, const record& a, const record& b) {
     }
     return 0;
 }
+
+namespace {
 
 struct model_handle {
     const is_key_desc* key = &all_keys[0];  // nullptr: record-number order

@@ -271,7 +271,7 @@ int finish_journal(isam_file& file) {
 }
 
 // Deletes need pages for the free record numbers, and must still work when an insert has filled the disk.
-static constexpr std::uint32_t spare_pages = 4;
+constexpr std::uint32_t spare_pages = 4;
 
 bool sizes_are_sound(isam_file& file) {
     const std::uint8_t* meta = file.index.bytes + page_size;

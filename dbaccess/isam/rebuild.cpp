@@ -15,16 +15,18 @@ struct sorted_record {
     std::uint32_t number;
 };
 
-const std::uint8_t* record_of(const isam_file& file, std::uint32_t number) {
+}  // namespace
+
+static const std::uint8_t* record_of(const isam_file& file, std::uint32_t number) {
     return file.data.bytes + slot_at(file, number);
 }
 
-bool exists(const isam_file& file, std::uint32_t number) {
+static bool exists(const isam_file& file, std::uint32_t number) {
     return record_of(file, number)[file.record_length] == record_exists;
 }
 
-void sort_records(isam_file& file, const index_key* key, std::uint32_t slots,
-                  std::vector<sorted_record>& records) {
+static void sort_records(isam_file& file, const index_key* key, std::uint32_t slots,
+                         std::vector<sorted_record>& records) {
     tree_entry a = {}, b = {};
     for (std::uint32_t number = 1; number <= slots; number++) {
         if (number % 65536 == 0) control_show_progress(file.control);
@@ -46,6 +48,8 @@ void sort_records(isam_file& file, const index_key* key, std::uint32_t slots,
         return order != 0 ? order < 0 : x.number < y.number;
     });
 }
+
+namespace {
 
 // Fills the nodes of all levels at once; a full one is written and named in the level above.
 struct tree_writer {
@@ -96,8 +100,10 @@ struct tree_writer {
     }
 };
 
-int build_tree(isam_file& file, const index_key* key, std::uint32_t slots, std::uint32_t first_page,
-               built_tree& tree) {
+}  // namespace
+
+static int build_tree(isam_file& file, const index_key* key, std::uint32_t slots, std::uint32_t first_page,
+                      built_tree& tree) {
     std::size_t length = key != nullptr ? static_cast<std::size_t>(key->length) : 0;
     tree_writer writer = {file, static_cast<int>(length), first_page};
     tree_entry entry = {}, last = {};
@@ -123,11 +129,11 @@ int build_tree(isam_file& file, const index_key* key, std::uint32_t slots, std::
     return writer.error == ENOSPC ? ISERR_NO_SPACE : writer.error;
 }
 
-int write_meta(isam_file& file, const std::uint8_t* meta) {
+static int write_meta(isam_file& file, const std::uint8_t* meta) {
     return storage_write(file.index, page_size, {meta, meta_page::used});
 }
 
-void put_tree(std::uint8_t* meta, int number, const built_tree& tree) {
+static void put_tree(std::uint8_t* meta, int number, const built_tree& tree) {
     std::uint8_t* place = meta + meta_page::trees + static_cast<std::size_t>(number) * meta_page::tree_size;
     put_be32(place, tree.root);
     put_be32(place + 4, static_cast<std::uint32_t>(tree.levels));
@@ -135,7 +141,7 @@ void put_tree(std::uint8_t* meta, int number, const built_tree& tree) {
 
 // Puts right what stands in front of the trees. The two copies of the key descriptions are never both in
 // danger.
-int mend_head(isam_file& file) {
+static int mend_head(isam_file& file) {
     std::vector<std::uint8_t> pages = first_pages(file);
     for (std::size_t page : {0, 2, 3}) {
         if (head_is_sound(file, page)) continue;
@@ -145,8 +151,6 @@ int mend_head(isam_file& file) {
     }
     return 0;
 }
-
-}  // namespace
 
 int build_key_tree(isam_file& file, const index_key& key, std::uint32_t first_page, built_tree& tree) {
     std::uint32_t slots = get_be32(file.index.bytes + page_size + meta_page::slots);

@@ -20,17 +20,19 @@ struct lock_table {
     std::uint64_t home(std::uint32_t number) const { return number * 0x9E3779B97F4A7C15 >> (64 - bits); }
 };
 
-std::uint32_t holder_of(std::uint64_t word) {
+}  // namespace
+
+static std::uint32_t holder_of(std::uint64_t word) {
     return static_cast<std::uint32_t>(word >> 32);
 }
 
 constexpr int least_bits = 9, most_bits = 32;  // of a page, and more than there is room for
 
-std::size_t blocks_for(int bits) {
+static std::size_t blocks_for(int bits) {
     return (std::size_t{8} << bits) / page_size;
 }
 
-lock_table table_of(shared_control& control) {
+static lock_table table_of(shared_control& control) {
     std::uint64_t place = load_once(control.block->lock_table);
     std::uint32_t first = static_cast<std::uint32_t>(place >> 8);
     int bits = static_cast<int>(place & 0xFF);
@@ -39,7 +41,7 @@ lock_table table_of(shared_control& control) {
             sound ? bits : least_bits};
 }
 
-std::uint64_t* find(const lock_table& table, std::uint32_t number) {
+static std::uint64_t* find(const lock_table& table, std::uint32_t number) {
     std::uint64_t at = table.home(number);
     for (std::uint64_t left = table.mask(); left > 0 && table.words[at] != 0;
          left--, at = (at + 1) & table.mask())
@@ -48,7 +50,7 @@ std::uint64_t* find(const lock_table& table, std::uint32_t number) {
     return nullptr;
 }
 
-void remove(const lock_table& table, std::uint64_t* word) {
+static void remove(const lock_table& table, std::uint64_t* word) {
     *word = given_up;
     std::uint64_t at = static_cast<std::uint64_t>(word - table.words);
     if (table.words[(at + 1) & table.mask()] != 0) return;
@@ -56,7 +58,7 @@ void remove(const lock_table& table, std::uint64_t* word) {
         table.words[at] = 0;  // no chain passes here
 }
 
-void insert(const lock_table& table, std::uint64_t word) {
+static void insert(const lock_table& table, std::uint64_t word) {
     std::uint64_t at = table.home(static_cast<std::uint32_t>(word));
     for (std::uint64_t left = table.mask(); left > 0 && table.words[at] != 0 && table.words[at] != given_up;
          left--)
@@ -64,12 +66,12 @@ void insert(const lock_table& table, std::uint64_t word) {
     table.words[at] = word;
 }
 
-bool is_on_value(std::uint64_t word) {
+static bool is_on_value(std::uint64_t word) {
     return (word & first_value_lock) != 0;
 }
 
 // Frees the locks of dead processes and counts those that remain.
-void remove_dead(shared_control& control, const lock_table& table) {
+static void remove_dead(shared_control& control, const lock_table& table) {
     std::uint32_t living = 0, values = 0, last = 0;
     bool last_lives = false;
     for (std::uint64_t& word : std::span(table.words, table.mask() + 1)) {
@@ -87,7 +89,7 @@ void remove_dead(shared_control& control, const lock_table& table) {
 }
 
 // Makes room: without the dead, or else in a table of twice the size, which one store makes the valid one.
-int grow(shared_control& control) {
+static int grow(shared_control& control) {
     lock_table old = table_of(control);
     std::uint32_t first = 0;
     remove_dead(control, old);
@@ -103,13 +105,11 @@ int grow(shared_control& control) {
     return 0;
 }
 
-bool is_in_the_way(shared_control& control, std::uint64_t word) {
+static bool is_in_the_way(shared_control& control, std::uint64_t word) {
     if (!control_lives(control, holder_of(word))) return false;
     lock_in_the_way = control_process(control, holder_of(word));
     return true;
 }
-
-}  // namespace
 
 std::int32_t lock_in_the_way = 0;
 

@@ -10,8 +10,6 @@
 #include "lib/scoped_value.h"
 #include "tests/support/isam_testing.h"
 
-namespace {
-
 using clock_type = std::chrono::steady_clock;
 
 constexpr int record_length = 200;  // number, version, group, text; all follow from number and version
@@ -23,7 +21,7 @@ const is_key_desc by_text = {ISDUPS, 1, {{12, 60, CHARTYPE}}};
 
 using record_bytes = std::array<std::uint8_t, record_length>;
 
-record_bytes make_record(std::int32_t number, std::int32_t version) {
+static record_bytes make_record(std::int32_t number, std::int32_t version) {
     record_bytes bytes;
     std::uint32_t mixed = static_cast<std::uint32_t>(number * 7919 + version) * 2654435761U;
     stlong(number, &bytes[0]);
@@ -34,9 +32,11 @@ record_bytes make_record(std::int32_t number, std::int32_t version) {
     return bytes;
 }
 
-bool whole(const record_bytes& bytes) {
+static bool whole(const record_bytes& bytes) {
     return bytes == make_record(ldlong(&bytes[0]), ldlong(&bytes[4]));
 }
+
+namespace {
 
 // What a writer was told about a record, and what it is about to do. Version 0: there is none.
 struct promise {
@@ -49,13 +49,16 @@ struct storm {
     std::atomic<long> changes, reads;
 };
 
-int complain(const shared<storm>& storm, int line) {
+}  // namespace
+
+static int complain(const shared<storm>& storm, int line) {
     storm->broken = line;
     return 1;
 }
 
 // Changes its own numbers without end.
-int write_for_ever(const std::string& path, const shared<storm>& storm, int writer, std::uint32_t seed) {
+static int write_for_ever(const std::string& path, const shared<storm>& storm, int writer,
+                          std::uint32_t seed) {
     std::mt19937 random(seed);
     int handle = isopen(path, ISINOUT + ISMANULOCK);
     if (handle < 0) return complain(storm, __LINE__);
@@ -82,7 +85,7 @@ int write_for_ever(const std::string& path, const shared<storm>& storm, int writ
     }
 }
 
-int read_for_ever(const std::string& path, const shared<storm>& storm, std::uint32_t seed) {
+static int read_for_ever(const std::string& path, const shared<storm>& storm, std::uint32_t seed) {
     std::mt19937 random(seed);
     const is_key_desc* keys[] = {&by_number, &by_group, &by_text};
     int handle = isopen(path, ISINPUT + ISMANULOCK);
@@ -112,15 +115,15 @@ int read_for_ever(const std::string& path, const shared<storm>& storm, std::uint
     }
 }
 
-double storm_seconds() {
+static double storm_seconds() {
     const char* given = getenv("ISAM_STORM_SECONDS");
     return given != nullptr ? std::atof(given) : 2;
 }
 
 // Keeps `count` processes running and kills one every few milliseconds. Returns how many it killed.
 template <class starter>
-int kill_at_random(std::mt19937& random, std::vector<pid_t>& children, double seconds,
-                   const std::atomic<int>& broken, starter start) {
+static int kill_at_random(std::mt19937& random, std::vector<pid_t>& children, double seconds,
+                          const std::atomic<int>& broken, starter start) {
     clock_type::time_point end =
         clock_type::now() + std::chrono::microseconds(static_cast<long>(seconds * 1e6));
     int kills = 0;
@@ -136,14 +139,18 @@ int kill_at_random(std::mt19937& random, std::vector<pid_t>& children, double se
     return kills;
 }
 
+namespace {
+
 struct storm_place {
     const char *name, *directory;
     bool has_hostile_reader = false;
 };
 class kill_storm : public testing::TestWithParam<storm_place> {};
 
+}  // namespace
+
 // As somebody can who may only read the files.
-int lock_for_ever(const std::string& path, std::uint32_t seed) {
+static int lock_for_ever(const std::string& path, std::uint32_t seed) {
     std::mt19937 random(seed);
     const file_descriptor files[] = {file_descriptor(path + ".lok", O_RDONLY),
                                      file_descriptor(path + ".idx", O_RDONLY)};
@@ -154,8 +161,6 @@ int lock_for_ever(const std::string& path, std::uint32_t seed) {
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
     }
 }
-
-}  // namespace
 
 TEST_P(kill_storm, kills_break_no_index_and_lose_no_change) {
     std::mt19937 random(random_seed());
@@ -210,8 +215,11 @@ struct bank {
     std::atomic<long> transfers;
 };
 
+}  // namespace
+
 // Moves amounts between two records that it has locked.
-int move_money(const std::string& path, const shared<bank>& bank, std::size_t mover, std::uint32_t seed) {
+static int move_money(const std::string& path, const shared<bank>& bank, std::size_t mover,
+                      std::uint32_t seed) {
     std::mt19937 random(seed);
     int handle = isopen(path, ISINOUT + ISMANULOCK);
     if (handle < 0) return bank->broken = __LINE__;
@@ -236,7 +244,7 @@ int move_money(const std::string& path, const shared<bank>& bank, std::size_t mo
 }
 
 // Kills a process, but not in the middle of a transfer: nothing would complete that.
-void kill_between_transfers(pid_t child, const std::atomic<bool>& moving) {
+static void kill_between_transfers(pid_t child, const std::atomic<bool>& moving) {
     while (true) {
         int status;
         kill(child, SIGSTOP);
@@ -248,8 +256,6 @@ void kill_between_transfers(pid_t child, const std::atomic<bool>& moving) {
     kill(child, SIGKILL);
     wait_for(child);
 }
-
-}  // namespace
 
 TEST(storms, record_locks_keep_the_total_and_die_with_their_holders) {
     std::mt19937 random(random_seed());

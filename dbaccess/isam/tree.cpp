@@ -44,6 +44,8 @@ static std::uint64_t head_of(const std::uint8_t* entry, int length) {
     return length < 8 ? head >> (64 - 8 * length) : head;
 }
 
+namespace {
+
 // Compares entries with a wanted one. The first 8 bytes decide most comparisons, without a call.
 struct entry_order {
     const std::uint8_t* wanted;
@@ -61,6 +63,8 @@ struct entry_order {
         return order < 0 || (order == 0 && equal_too);
     }
 };
+
+}  // namespace
 
 // How many entries of `count` come before the wanted one.
 static int entries_before(const std::uint8_t* entries, int count, int size, const entry_order& order) {

@@ -26,27 +26,29 @@ struct node {
     }
 };
 
-node wrap(std::uint8_t* page, int level, int key_length) {
+}  // namespace
+
+static node wrap(std::uint8_t* page, int level, int key_length) {
     const int capacity = node_capacity(key_length, level);
     return {page, level, std::min<int>(load16(page + node_page::count), capacity),
             entry_size(key_length, level), capacity};
 }
 
-node start_node(std::uint8_t* page, int level, int key_length) {
+static node start_node(std::uint8_t* page, int level, int key_length) {
     page[0] = node_page::tree_mark;
     page[node_page::level] = static_cast<std::uint8_t>(level);
     put_be16(page + node_page::key_length, static_cast<std::uint16_t>(key_length));
     return wrap(page, level, key_length);
 }
 
-void set_root(file_change& change, int number, std::uint32_t page, int levels) {
+static void set_root(file_change& change, int number, std::uint32_t page, int levels) {
     std::uint8_t* place =
         alter_meta(change) + meta_page::trees + static_cast<std::size_t>(number) * meta_page::tree_size;
     put_be32(place, page);
     put_be32(place + 4, static_cast<std::uint32_t>(levels));
 }
 
-void put_entry(node& node, int at, const std::uint8_t* entry) {
+static void put_entry(node& node, int at, const std::uint8_t* entry) {
     node.move(at, node.entry(at + 1));
     std::memcpy(node.entry(at), entry, static_cast<std::size_t>(node.size));
     node.set_count(node.count + 1);
@@ -55,8 +57,8 @@ void put_entry(node& node, int at, const std::uint8_t* entry) {
 // Splits a full node and inserts the entry. Records often come in the order of a key: a split at either end
 // of a node leaves the full part full. Those that an undo brings back come in any order, and the room that
 // is kept for them counts on nodes that are half full at least.
-void split(file_change& change, node& left, int at, const std::uint8_t* entry, int key_length,
-           tree_entry& above) {
+static void split(file_change& change, node& left, int at, const std::uint8_t* entry, int key_length,
+                  tree_entry& above) {
     std::uint8_t* bytes;
     std::uint32_t page = new_page(change, bytes);
     node right = start_node(bytes, left.level, key_length);
@@ -72,7 +74,7 @@ void split(file_change& change, node& left, int at, const std::uint8_t* entry, i
     put_be32(above.data() + key_length + 4, page);
 }
 
-void grow_root(file_change& change, const tree& tree, const tree_entry& above) {
+static void grow_root(file_change& change, const tree& tree, const tree_entry& above) {
     std::uint8_t* bytes;
     std::uint32_t page = new_page(change, bytes);
     node root = start_node(bytes, tree.levels, tree.key_length);
@@ -83,13 +85,13 @@ void grow_root(file_change& change, const tree& tree, const tree_entry& above) {
     set_root(change, tree.number, page, tree.levels + 1);
 }
 
-void fail(file_change& change) {
+static void fail(file_change& change) {
     if (change.error == 0) change.error = ISERR_FORMAT;
 }
 
 // Moves all of `right` behind `left`, its neighbour, and takes it out of the parent.
-void join(file_change& change, node left, node right, std::uint32_t right_page, node& parent, int right_entry,
-          int key_length) {
+static void join(file_change& change, node left, node right, std::uint32_t right_page, node& parent,
+                 int right_entry, int key_length) {
     if (left.count + right.count > left.capacity) return fail(change);
     if (right.count > 0) {
         right.move(0, left.entry(left.count));
@@ -104,7 +106,8 @@ void join(file_change& change, node left, node right, std::uint32_t right_page, 
 }
 
 // Which neighbour below the same parent has room for all of a thin node, -1: none.
-int roomy_neighbour(file_change& change, const tree& tree, const tree_path::step& above, const node& thin) {
+static int roomy_neighbour(file_change& change, const tree& tree, const tree_path::step& above,
+                           const node& thin) {
     const std::uint8_t* parent = find_page(change.view, above.page);
     if (parent == nullptr) return -1;
     int count = load16(parent + node_page::count);
@@ -119,8 +122,8 @@ int roomy_neighbour(file_change& change, const tree& tree, const tree_path::step
 }
 
 // Joins a thin node with a neighbour below the same parent; true when the parent lost an entry.
-bool join_neighbour(file_change& change, const tree& tree, const tree_path& path, int level,
-                    const node& thin) {
+static bool join_neighbour(file_change& change, const tree& tree, const tree_path& path, int level,
+                           const node& thin) {
     const tree_path::step& above = path.steps[static_cast<std::size_t>(level) + 1];
     int beside = roomy_neighbour(change, tree, above, thin);
     if (beside < 0 && thin.count > 0) return false;
@@ -143,7 +146,7 @@ bool join_neighbour(file_change& change, const tree& tree, const tree_path& path
 }
 
 // The root shrinks: an empty one goes, one with a single child makes way for it.
-void settle_root(file_change& change, tree tree) {
+static void settle_root(file_change& change, tree tree) {
     while (tree.levels > 0 && change.error == 0) {
         const std::uint8_t* top = find_page(change.view, tree.root);
         if (top == nullptr) return fail(change);
@@ -159,8 +162,8 @@ void settle_root(file_change& change, tree tree) {
 }
 
 // Where the entry belongs. In a unique key, another record with its value is an error.
-bool find_place(file_change& change, const tree& tree, bool unique, const std::uint8_t* entry,
-                tree_path& path) {
+static bool find_place(file_change& change, const tree& tree, bool unique, const std::uint8_t* entry,
+                       tree_path& path) {
     if (!unique) return tree_find(change.view, tree, entry, path, true);
     std::size_t length = static_cast<std::size_t>(tree.key_length);
     tree_entry first;
@@ -178,8 +181,6 @@ bool find_place(file_change& change, const tree& tree, bool unique, const std::u
     // The value of a deleted record may still part two leaves, and decides in which this entry is looked for.
     return !at_end || tree_find(change.view, tree, entry, path, true);
 }
-
-}  // namespace
 
 void tree_insert(file_change& change, int number, const index_key& key, const std::uint8_t* entry) {
     if (change.error != 0) return;

@@ -15,7 +15,9 @@ static void value_entry(const index_key& key, const std::uint8_t* record, std::u
 }
 
 // The tree of free record numbers has no key values.
-static const index_key free_numbers = {{ISDUPS, 0, {}}, 0};
+const index_key free_numbers = {{ISDUPS, 0, {}}, 0};
+
+namespace {
 
 // How a change is to be made.
 struct change_order {
@@ -25,6 +27,8 @@ struct change_order {
 
     isam_handle* locker() const { return options & ISLOCK ? &handle : nullptr; }
 };
+
+}  // namespace
 
 static int begin(const change_order& how, file_change& change) {
     int error = begin_change(*how.handle.file, change);

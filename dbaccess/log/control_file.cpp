@@ -29,7 +29,7 @@ std::string _db_lck_tty;
 std::string _db_lck_user;
 std::int16_t zor_db_quiet = 0;
 
-static constexpr std::size_t reason_length = 59, name_length = 39;  // what servers can pass on
+constexpr std::size_t reason_length = 59, name_length = 39;  // what servers can pass on
 
 std::unique_ptr<trans_def> new_trans_def(std::string_view path) {
     static std::int32_t serial = 0;
@@ -63,10 +63,14 @@ int free_trans_def() {
     return open ? -1 : 0;
 }
 
+namespace {
+
 struct log_settings {
     std::string path;
     bool on = false;
 };
+
+}  // namespace
 
 static bool read_logging(std::string_view value, bool& on) {
     const std::string word = lower_case(value);

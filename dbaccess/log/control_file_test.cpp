@@ -1,7 +1,11 @@
 #include "lib/site/user_registration.h"
 #include "tests/support/test_program.h"
 
+namespace {
+
 class control_file : public record_layer {};
+
+}  // namespace
 
 TEST_F(control_file, says_what_is_locked_and_logged) {
     struct file_case {

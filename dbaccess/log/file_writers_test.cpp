@@ -23,7 +23,9 @@ struct place {
     mode_t mode, folder;
 };
 
-void make(const std::string& path, const place& how) {
+}  // namespace
+
+static void make(const std::string& path, const place& how) {
     const std::string folder = path.substr(0, path.rfind('/'));
     std::filesystem::create_directory(folder);
     file_descriptor(path, O_RDWR | O_CREAT).close();
@@ -34,7 +36,7 @@ void make(const std::string& path, const place& how) {
 constexpr auto unnamed = static_cast<std::uint32_t>(ACL_UNDEFINED_ID);
 
 // The owner and one colleague may write, the group may only read; the mode shows what any of them may.
-void let_write(const std::string& path, uid_t user) {
+static void let_write(const std::string& path, uid_t user) {
     const struct {
         posix_acl_xattr_header head{POSIX_ACL_XATTR_VERSION};
         posix_acl_xattr_entry entries[5];
@@ -45,8 +47,6 @@ void let_write(const std::string& path, uid_t user) {
                        {ACL_OTHER, 0, unnamed}}};
     ASSERT_EQ(setxattr(path.c_str(), "system.posix_acl_access", &list, sizeof list, 0), 0) << errno;
 }
-
-}  // namespace
 
 TEST(file_writers, all_who_can_get_at_one_file_can_or_cannot_write_another) {
     if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";

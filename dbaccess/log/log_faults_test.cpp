@@ -14,31 +14,35 @@ struct all_files {
     driver_file new_indexed{"inew", 40}, new_text{"tnew", 40};
 };
 
-stored_files contents() {
+}  // namespace
+
+static stored_files contents() {
     return stored_files({"indexed", "sequential", "text", "inew", "tnew"});
 }
 
-int open_all(all_files& f) {
+static int open_all(all_files& f) {
     return f.indexed.open_for_changes() | f.fixed.open_for_changes() | f.text.open_for_changes();
 }
-int lock_one(all_files& f) {
+static int lock_one(all_files& f) {
     return open_all(f) | f.indexed.lock("0002") | f.fixed.call(io_op::read, mode_first);
 }
-int change_three(all_files& f) {
+static int change_three(all_files& f) {
     return open_all(f) | begin_work() | f.indexed.lock("0001") | f.indexed.remove() |
            f.indexed.write("0007seven") | f.indexed.lock("0003") | f.indexed.rewrite("0008eight") |
            f.indexed.lock("0002");
 }
-int open_log(all_files&) {
+static int open_log(all_files&) {
     return tr_log_open();
 }
-int without_maps(all_files& f) {
+static int without_maps(all_files& f) {
     storage_test.no_maps = true;
     return lock_one(f);
 }
-int nothing(all_files&) {
+static int nothing(all_files&) {
     return 0;
 }
+
+namespace {
 
 struct one_change {
     const char* name;

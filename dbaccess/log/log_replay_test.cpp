@@ -115,9 +115,11 @@ class log_replay : public record_layer {
     }
 };
 
+}  // namespace
+
 // Changes two files at random, in transactions and without. Others do the same: what they keep locked ends
 // the transaction.
-void change_at_random(test_program& program, unsigned seed, int rounds) {
+static void change_at_random(test_program& program, unsigned seed, int rounds) {
     std::mt19937 random(seed);
     program.lock_wait = 1;
     int changes = 0;
@@ -176,5 +178,3 @@ TEST_F(log_replay, leads_to_the_same_files) {
         EXPECT_EQ(contents(files[object.layout.file].handle, length), records);
     }
 }
-
-}  // namespace

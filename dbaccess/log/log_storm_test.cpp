@@ -24,8 +24,10 @@ struct books {
     explicit books(int length) : from{"ifrom", length}, to{"ito", length}, journal{"text", 2 * length} {}
 };
 
+}  // namespace
+
 // Changes, opens or closes an account. False when another writer is in the way.
-bool book(driver_file& file, std::mt19937& random, const shared<progress>& storm) {
+static bool book(driver_file& file, std::mt19937& random, const shared<progress>& storm) {
     const std::string key = std::to_string(1000 + random() % accounts);
     const std::string record = key + std::to_string(random()) + std::string(file.length, 'a' + random() % 26);
     int result = file.lock(key);
@@ -37,7 +39,7 @@ bool book(driver_file& file, std::mt19937& random, const shared<progress>& storm
     return result == 0;
 }
 
-int transfer_for_ever(int length, int writer, std::uint32_t seed, const shared<progress>& storm) {
+static int transfer_for_ever(int length, int writer, std::uint32_t seed, const shared<progress>& storm) {
     std::mt19937 random(seed);
     _trans_def = new_trans_def("log");
     books files(length);
@@ -57,6 +59,8 @@ int transfer_for_ever(int length, int writer, std::uint32_t seed, const shared<p
     }
     return storm->error = iserrno != 0 ? iserrno : -1;
 }
+
+namespace {
 
 class log_storm : public record_layer, public testing::WithParamInterface<int> {
   protected:

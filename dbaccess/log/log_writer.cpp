@@ -39,7 +39,7 @@ int trans_errno = 0;
 std::int32_t trans_holder = 0;
 std::chrono::milliseconds tr_full_disk_wait = std::chrono::seconds(60);
 
-static constexpr int open_retries = 20;
+constexpr int open_retries = 20;
 
 // The log and its transaction stay with the parent.
 static void leave_parents_log() {

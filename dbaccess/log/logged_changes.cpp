@@ -45,7 +45,10 @@ struct log_witness {
 // The record layer shows a wait for a locked record, and lets the user give up.
 enum class when_held { wait, tell_locked };
 
-int change_and_log(const describer& describe, const tr_kit_call& call, when_held held = when_held::wait) {
+}  // namespace
+
+static int change_and_log(const describer& describe, const tr_kit_call& call,
+                          when_held held = when_held::wait) {
     if (_trans_def->fd < 0 && tr_log_open() != 0) return tr_abort();
     for (tr_patience patience;;) {
         log_witness witness(describe);
@@ -63,22 +66,22 @@ int change_and_log(const describer& describe, const tr_kit_call& call, when_held
     }
 }
 
-std::uint8_t* add_numbered(tr_records& to, tr_rec_type type, int handle, std::int64_t number,
-                           const_bytes image) {
+static std::uint8_t* add_numbered(tr_records& to, tr_rec_type type, int handle, std::int64_t number,
+                                  const_bytes image) {
     std::uint8_t* record = to.add(type, tr_image_record::image, image);
     put(record, tr_image_record::handle, handle);
     put(record, tr_image_record::number, static_cast<std::uint32_t>(number));
     return record;
 }
 
-log_evidence::facts facts(log_sign sign, std::uint64_t place = 0, const_bytes new_bytes = {}) {
+static log_evidence::facts facts(log_sign sign, std::uint64_t place = 0, const_bytes new_bytes = {}) {
     return {sign, static_cast<std::uint32_t>(new_bytes.size()), place, 0};
 }
 
 // `add` puts the record of a change to a record of an indexed file together.
 template <typename Add>
-int change_record(bool in_trans, log_sign sign, const_bytes new_bytes, const tr_kit_call& call,
-                  const Add& add) {
+static int change_record(bool in_trans, log_sign sign, const_bytes new_bytes, const tr_kit_call& call,
+                         const Add& add) {
     if (!in_trans && !tr_permanent()) return call(nullptr);
     if (!_trans_def) return io_fail(tr_no_transaction);
     const auto describe = [&](const is_change& change, tr_records& records, log_evidence& evidence) {
@@ -91,7 +94,7 @@ int change_record(bool in_trans, log_sign sign, const_bytes new_bytes, const tr_
 }
 
 // A device or a pipe: there is nothing to look at afterwards.
-int change_then_log(const describer& describe, const tr_file_call& call) {
+static int change_then_log(const describer& describe, const tr_file_call& call) {
     const int result = call();
     if (result < 0) return result;
     tr_records records;
@@ -100,7 +103,7 @@ int change_then_log(const describer& describe, const tr_file_call& call) {
     return wr_tr_head(records) == 0 ? result : tr_abort();
 }
 
-int change_plain_file(const tr_plain_file& file, const describer& describe, const tr_file_call& call) {
+static int change_plain_file(const tr_plain_file& file, const describer& describe, const tr_file_call& call) {
     if (!tr_permanent()) return call();
     if (file.full_path.empty()) return change_then_log(describe, call);
     return change_and_log(describe, [&](is_witness* witness) {
@@ -117,8 +120,8 @@ int change_plain_file(const tr_plain_file& file, const describer& describe, cons
 }
 
 // With a mode, the file is new.
-int change_name(tr_rec_type type, log_sign sign, std::string_view path, std::optional<mode_t> mode,
-                const tr_plain_file& file, const tr_file_call& call) {
+static int change_name(tr_rec_type type, log_sign sign, std::string_view path, std::optional<mode_t> mode,
+                       const tr_plain_file& file, const tr_file_call& call) {
     const auto describe = [&](const is_change&, tr_records& records, log_evidence& evidence) {
         mode ? records.add_new_file(type, tr_path_record::path, path, *mode)
              : records.add_with_path(type, tr_path_record::path, path);
@@ -128,13 +131,13 @@ int change_name(tr_rec_type type, log_sign sign, std::string_view path, std::opt
     return change_plain_file(file, describe, call);
 }
 
-bool is_too_long(const_bytes data) {
+static bool is_too_long(const_bytes data) {
     return tr_permanent() && tr_image_record::image + data.size() > tr_max_record;
 }
 
 // The size is asked while the log is held: where files can't be locked, writers of lines wait only for it.
-int append(const tr_plain_file& file, log_sign sign, std::int64_t position, const_bytes data,
-           const tr_file_call& call) {
+static int append(const tr_plain_file& file, log_sign sign, std::int64_t position, const_bytes data,
+                  const tr_file_call& call) {
     if (is_too_long(data)) return io_fail(tr_record_too_long);
     const auto describe = [&](const is_change&, tr_records& records, log_evidence& evidence) {
         add_numbered(records, tr_rec_type::insert_text, file.handle, position, data);
@@ -146,8 +149,6 @@ int append(const tr_plain_file& file, log_sign sign, std::int64_t position, cons
     };
     return change_plain_file(file, std::cref(describe), call);
 }
-
-}  // namespace
 
 // --- indexed files
 

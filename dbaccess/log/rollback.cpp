@@ -26,10 +26,12 @@
 
 using clock_type = std::chrono::steady_clock;
 
-static constexpr std::chrono::minutes longest_wait{1};
-static constexpr int locked_pause = 100'000;  // microseconds
+constexpr std::chrono::minutes longest_wait{1};
+constexpr int locked_pause = 100'000;  // microseconds
 
 bool tr_half_undone = false;
+
+namespace {
 
 struct tr_change {
     tr_rec_type type;
@@ -37,6 +39,8 @@ struct tr_change {
     std::int32_t number;
     const_bytes before;  // the record before an update or delete
 };
+
+}  // namespace
 
 // What it frees stays locked, too: others may use it when the log says that all is undone.
 static int reverse(const tr_change& change, int options) {
@@ -53,6 +57,8 @@ static int reverse(const tr_change& change, int options) {
         default: return io_fail(tr_bad_record);
     }
 }
+
+namespace {
 
 // What a walk through the chain has met so far.
 struct walk {
@@ -71,6 +77,8 @@ struct walk {
         if (deadline && clock_type::now() < *deadline) deadline.reset();
     }
 };
+
+}  // namespace
 
 // What a while or another file's descriptor can mend.
 static bool can_try_again(walk& state) {
@@ -156,7 +164,11 @@ static int undo_record(const tr_change& change, walk& state) {
     return 0;
 }
 
+namespace {
+
 enum class step { go_on, finished, bad };
+
+}  // namespace
 
 // Acts on one record of the chain.
 static step undo_step(const record_room& record, walk& state) {

@@ -13,7 +13,7 @@
 
 #include "dbaccess/log/log_block.h"
 
-static constexpr std::uint64_t reserve_ahead = 0x100000;  // bytes, so that the system is seldom asked
+constexpr std::uint64_t reserve_ahead = 0x100000;  // bytes, so that the system is seldom asked
 
 int shared_log::own() {
     if (block == nullptr) return EBADF;

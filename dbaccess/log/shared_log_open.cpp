@@ -14,8 +14,8 @@
 #include "dbaccess/log/log_block.h"
 #include "lib/descriptor.h"
 
-static constexpr std::uint64_t log_mark = 0x7472'206C'6F67'0001;
-static constexpr std::size_t control_size = log_block_at + sizeof(log_block);
+constexpr std::uint64_t log_mark = 0x7472'206C'6F67'0001;
+constexpr std::size_t control_size = log_block_at + sizeof(log_block);
 
 // Never destroyed: logs may be closed after everything else at the end of a program.
 static std::vector<shared_log*>& all_logs() {

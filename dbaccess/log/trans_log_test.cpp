@@ -6,6 +6,8 @@
 #include "tests/support/driver_file.h"
 #include "tests/support/test_program.h"
 
+namespace {
+
 class trans_log : public record_layer {
   protected:
     struct seen {
@@ -42,6 +44,8 @@ class trans_log : public record_layer {
         return records;
     }
 };
+
+}  // namespace
 
 TEST_F(trans_log, holds_a_file_s_whole_history) {
     use_log("log");

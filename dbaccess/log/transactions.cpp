@@ -122,12 +122,16 @@ static void leave_transaction(bool undone) {
     });
 }
 
+namespace {
+
 // Where the transaction has parts that can be rolled back: a bit for the slot of each server, and whether
 // here.
 struct member_places {
     unsigned servers = 0;
     bool here = false;
 };
+
+}  // namespace
 
 static member_places places_of_members() {
     member_places places;

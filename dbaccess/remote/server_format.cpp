@@ -134,9 +134,9 @@ io_answer net_reader::answer(int number) {
 
 // --- packing
 
-static constexpr std::uint8_t run_mark = 0x80;  // followed by 0: the byte itself; else by count and byte
-static constexpr int longest_run = 255, shortest_run = 4;
-static constexpr std::size_t never_packed = 10;
+constexpr std::uint8_t run_mark = 0x80;  // followed by 0: the byte itself; else by count and byte
+constexpr int longest_run = 255, shortest_run = 4;
+constexpr std::size_t never_packed = 10;
 
 bool net_pack(const_bytes payload, net_bytes& packed) {
     packed.clear();

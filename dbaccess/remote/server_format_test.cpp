@@ -9,9 +9,7 @@
 
 #include "dbaccess/remote/server_proof.h"
 
-namespace {
-
-net_bytes run(std::size_t count, std::uint8_t byte) {
+static net_bytes run(std::size_t count, std::uint8_t byte) {
     return net_bytes(count, byte);
 }
 
@@ -62,7 +60,7 @@ TEST(server_format, a_message_that_is_cut_is_a_bad_one) {
     }
 }
 
-sockaddr_in end(const char* address, int port) {
+static sockaddr_in end(const char* address, int port) {
     sockaddr_in result{};
     inet_pton(AF_INET, address, &result.sin_addr);
     result.sin_port = htons(static_cast<std::uint16_t>(port));
@@ -96,5 +94,3 @@ TEST(server_proof, needs_a_key_that_only_its_owner_can_read) {
     EXPECT_EQ(find_server_key(path, getuid(), "host"), "");
     unlink(path.c_str());
 }
-
-}  // namespace

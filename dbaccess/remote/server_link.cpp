@@ -37,7 +37,7 @@ int net_slot = 0;
 int net_operation = 0, net_reply_part = 0;
 bool net_connecting = false, net_tells_loss = false;
 
-static constexpr int send_seconds = 300, receive_seconds = 180;
+constexpr int send_seconds = 300, receive_seconds = 180;
 
 // --- bytes
 

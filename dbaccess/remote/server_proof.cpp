@@ -14,7 +14,7 @@
 #include "lib/descriptor.h"
 #include "lib/text.h"
 
-static constexpr std::size_t shortest_key = 32;
+constexpr std::size_t shortest_key = 32;
 
 // The file's text; empty when it is not the owner's secret.
 static std::string read_secret(const std::string& path, uid_t owner) {

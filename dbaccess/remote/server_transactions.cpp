@@ -14,7 +14,11 @@
 #include "dbaccess/remote/server_format.h"
 #include "lib/scoped_value.h"
 
+namespace {
+
 enum class answer { done, refused, lost };
+
+}  // namespace
 
 // The program goes on when the server is lost: the other machines must hear of it first.
 static answer ask(const server_slot& slot, io_op op, io_mode mode = 0) {

@@ -13,8 +13,8 @@
 #include <memory>
 #include <utility>
 
-static constexpr int connect_attempts = 21;
-static constexpr int waiting_clients = 100;
+constexpr int connect_attempts = 21;
+constexpr int waiting_clients = 100;
 
 static int listening = -1;
 
@@ -23,9 +23,13 @@ static std::uint16_t service_port(std::uint16_t port, const char* service) {
     return known ? static_cast<std::uint16_t>(known->s_port) : htons(port);
 }
 
+namespace {
+
 struct address_list {
     void operator()(addrinfo* list) const { freeaddrinfo(list); }
 };
+
+}  // namespace
 
 static std::unique_ptr<addrinfo, address_list> resolve(const std::string& host, int flags) {
     addrinfo wanted{};
@@ -40,7 +44,7 @@ static std::unique_ptr<addrinfo, address_list> resolve(const std::string& host, 
 // A machine that loses its power or its line says no farewell. Its other end asks after it and gives up after
 // four minutes in all: whoever waits for its locks can wait that long, and a short break of the line does no
 // harm.
-static constexpr int quiet_seconds = 60, seconds_between_probes = 30, probes = 6;
+constexpr int quiet_seconds = 60, seconds_between_probes = 30, probes = 6;
 
 static void set_up(int socket) {
     const int on = 1;

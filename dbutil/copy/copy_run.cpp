@@ -46,7 +46,7 @@ void note_fatal(exit_level level) {
 
 // --- the screen
 
-static constexpr int first_row = 3, last_row = 21;
+constexpr int first_row = 3, last_row = 21;
 static int messno = first_row - 1;  // the row of the last message
 static bool shows_progress = false;
 static std::ofstream log;
@@ -159,7 +159,7 @@ bool ask_yes(std::string question) {
 
 // --- the log
 
-static constexpr char log_name[] = "zorcopy.log";
+constexpr char log_name[] = "zorcopy.log";
 
 static void rename_old_logs() {
     constexpr int oldest = 9;

@@ -19,9 +19,8 @@
 #include "lib/values/value_format.h"
 
 namespace zorcopy {
-namespace {
 
-bool may_ask() {
+static bool may_ask() {
     return settings.dontstop != pausing::never && !_batched;
 }
 
@@ -29,13 +28,13 @@ bool may_ask() {
 
 constexpr long long block_size = 512;
 
-long long blocks_of(const std::string& path) {
+static long long blocks_of(const std::string& path) {
     struct stat status;
     return stat(path.c_str(), &status) == 0 ? (status.st_size + block_size - 1) / block_size : 0;
 }
 
 // Says so when there is too little, or when `anyway`.
-bool report_room(const copy_plan& plan, bool anyway) {
+static bool report_room(const copy_plan& plan, bool anyway) {
     const std::string &from = plan.source.file, &to = plan.destination.file;
     long long needed = blocks_of(plan.source.layout.file_type == 'I' ? from + ".dat" : from);
     if (plan.source.layout.file_type == 'I' && !holds_lines(plan.destination.layout))
@@ -50,7 +49,7 @@ bool report_room(const copy_plan& plan, bool anyway) {
 }
 
 // The answer: "y", "n", or a directory that exists.
-std::string ask_for_room() {
+static std::string ask_for_room() {
     constexpr int longest_answer = 60;
     for (std::string answer;;) {
         mess("%s", text_of(tx::try_to_create));
@@ -66,7 +65,7 @@ std::string ask_for_room() {
 }
 
 // False when the user gives up.
-bool find_room(copy_plan& plan, bool must_ask) {
+static bool find_room(copy_plan& plan, bool must_ask) {
     for (; report_room(plan, must_ask) && may_ask(); must_ask = false) {
         const std::string answer = ask_for_room();
         if (answer == "y") break;
@@ -82,10 +81,14 @@ bool find_room(copy_plan& plan, bool must_ask) {
 
 // --- the destination
 
+namespace {
+
 enum class existing_file { stays, is_merged, is_replaced };  // in the order of the buttons
 
+}  // namespace
+
 // The answer holds for one file.
-existing_file ask_merge_overwrite() {
+static existing_file ask_merge_overwrite() {
     constexpr int height = 5, width = 50, least_button = -10;
     if (settings.overwrt) return existing_file::is_replaced;
     if (settings.merge) return existing_file::is_merged;
@@ -103,7 +106,7 @@ existing_file ask_merge_overwrite() {
 }
 
 // Gives the first field whose text had to be changed.
-const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t* record) {
+static const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t* record) {
     const char separator = bare_separator(layout), in_its_place = separator == ' ' ? '_' : ' ';
     const object_field* changed = nullptr;
     for (const object_field& field : layout.fields) {
@@ -118,6 +121,8 @@ const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t*
 }
 
 // --- one attempt at a copy
+
+namespace {
 
 class record_copy {
   public:
@@ -146,6 +151,8 @@ class record_copy {
     long copied = 0, duplicates = 0, left_out = 0;
     std::time_t progress_shown = 0;
 };
+
+}  // namespace
 
 bool record_copy::make_dest() {
     if (destination.has_lost_its_index() && !settings.overwrt) {
@@ -306,14 +313,12 @@ copy_result record_copy::copy_objs() {
     return error == ISERR_END ? copy_result::whole : copy_result::broken_off;
 }
 
-bool open_source(record_reader& source, const std::string& name) {
+static bool open_source(record_reader& source, const std::string& name) {
     if (source.open(!settings.unloaddata && !settings.copy_data_area)) return true;
     note_fatal(level_warning);
     mess("%s %d - %s '%s'", text_of(tx::error), iserrno, text_of(tx::cannot_open_source), name.c_str());
     return false;
 }
-
-}  // namespace
 
 copy_result copy_file(copy_plan& plan) {
     for (bool is_retry = false;; is_retry = true) {

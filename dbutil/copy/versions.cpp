@@ -19,6 +19,7 @@
 #include "lib/site/paths.h"
 
 namespace zorcopy {
+
 namespace {
 
 // What the walk needs of an object's record.
@@ -32,7 +33,9 @@ struct definition {
     }
 };
 
-definition definition_in_buffer() {
+}  // namespace
+
+static definition definition_in_buffer() {
     const std::uint8_t* const record = dict.obj.data();
     return {.name = std::string(get(record, dict_object::obj_name)),
             .file = std::string(get(record, dict_object::obj_file)),
@@ -43,7 +46,7 @@ definition definition_in_buffer() {
 }
 
 // They are closed during a copy, whose files may be a dictionary's own.
-void need_dictionaries() {
+static void need_dictionaries() {
     if (num_dicts > 0) return;
     dict_trap_open_errors = 1;
     if (open_dict(settings.dict, true) == 0) return;
@@ -52,7 +55,7 @@ void need_dictionaries() {
 }
 
 // From "a" up to the old versions.
-std::vector<std::string> all_objects() {
+static std::vector<std::string> all_objects() {
     std::set<std::string> names;
     for (int dictionary = 0; dictionary < num_dicts; ++dictionary) {
         put(dict.obj.data(), dict_object::obj_name, "a");
@@ -64,7 +67,7 @@ std::vector<std::string> all_objects() {
 }
 
 // The newest definition before this one whose data is there. An indexed file is loaded from its own lines.
-std::optional<definition> find_old_version(const definition& object, int dictionary) {
+static std::optional<definition> find_old_version(const definition& object, int dictionary) {
     constexpr int most_steps = 50;
     int number = settings.loads() && object.type == 'I' ? object.number : object.old_number;
     for (int step = 1; number > 0; ++step) {
@@ -84,7 +87,7 @@ std::optional<definition> find_old_version(const definition& object, int diction
     return std::nullopt;
 }
 
-void convert(const definition& object, const definition& old) {
+static void convert(const definition& object, const definition& old) {
     if (settings.num_zorcopys > 0) return multi_zorcopy(object.name);
     mess("%s %s", text_of(tx::object_heading), object.name.c_str());
     flush_log();
@@ -99,7 +102,7 @@ void convert(const definition& object, const definition& old) {
         rem_source(plan.source);
 }
 
-void unload_file(const definition& object) {
+static void unload_file(const definition& object) {
     if (settings.num_zorcopys > 0) return multi_zorcopy(object.name);
     mess("%s %s", text_of(tx::object_heading), object.name.c_str());
     std::optional<copy_side> source = load_obj(object.name, direction::source);
@@ -110,7 +113,7 @@ void unload_file(const definition& object) {
     copy_file(plan);
 }
 
-void pause_behind_object() {
+static void pause_behind_object() {
     if (settings.num_zorcopys == 0) blank_line();
     const bool always = settings.dontstop == pausing::always;
     if (settings.dontstop != pausing::never && (always || troubles.fatal || troubles.warning))
@@ -120,14 +123,14 @@ void pause_behind_object() {
 }
 
 // Only indexed files under the current directory are unloaded and loaded.
-bool takes_part(const definition& object) {
+static bool takes_part(const definition& object) {
     if (!settings.unloaddata && !settings.loads()) return true;
     if (object.type != 'I' && settings.loadrdbms != loading::from_dif_files) return false;
     return swap_environ(object.file).starts_with(with_slash(home));
 }
 
 // False when there was nothing to do.
-bool do_object(const definition& object, int dictionary) {
+static bool do_object(const definition& object, int dictionary) {
     troubles.fatal = false;
     if (settings.verbose) mess("%s %s", text_of(tx::now_at), object.name.c_str());
     if (!takes_part(object)) return false;
@@ -145,7 +148,7 @@ bool do_object(const definition& object, int dictionary) {
 }
 
 // What the user has named himself is never passed over in silence.
-void walk(const std::vector<std::string>& names, bool are_named) {
+static void walk(const std::vector<std::string>& names, bool are_named) {
     bool met_old_version = false;
     for (const std::string& name : names) {
         check_signals();
@@ -164,8 +167,6 @@ void walk(const std::vector<std::string>& names, bool are_named) {
         }
     }
 }
-
-}  // namespace
 
 void new_version(const std::vector<std::string>& names) {
     const std::time_t started = std::time(nullptr);

@@ -57,6 +57,8 @@ using namespace zorcopy;
 
 // --- one file
 
+namespace {
+
 // An object, or behind a "-" a flat file.
 struct named_side {
     std::string object;
@@ -65,6 +67,8 @@ struct named_side {
     bool is_flat() const { return object == "-"; }
     const char* shown() const { return (is_flat() ? flat_file : object).c_str(); }
 };
+
+}  // namespace
 
 static named_side take_side(std::vector<std::string>& arguments) {
     constexpr std::size_t longest_name = 30;

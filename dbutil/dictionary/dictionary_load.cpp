@@ -28,32 +28,30 @@
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 
-namespace {
-
 constexpr int highest_number = 0x7FFF;  // compiled programs hold signed ones
 
-[[noreturn]] void fail(const std::string& what, const std::string& why) {
+[[noreturn]] static void fail(const std::string& what, const std::string& why) {
     throw dictionary_fault(what + ": " + why);
 }
-[[noreturn]] void fail(const std::string& what) {
+[[noreturn]] static void fail(const std::string& what) {
     fail(what, err_desc(-1));
 }
 
-std::string name_of(const object_layout& object) {
+static std::string name_of(const object_layout& object) {
     return "object '" + object.name + "'";
 }
-std::string name_of(const object_layout& object, const object_field& field) {
+static std::string name_of(const object_layout& object, const object_field& field) {
     return name_of(object) + ", field '" + std::string(field.name) + "'";
 }
 
-std::string_view fitting(std::string_view text, text_at place, const std::string& what) {
+static std::string_view fitting(std::string_view text, text_at place, const std::string& what) {
     if (text.size() > place.length) fail(what, "'" + std::string(text) + "' is too long");
     return text;
 }
 
 // Each change is later than the one before, so that it shows.
 template <typename Date, typename Time>
-void put_change(std::uint8_t* record, Date date, Time time, text_at user) {
+static void put_change(std::uint8_t* record, Date date, Time time, text_at user) {
     const std::int64_t before =
         (std::int64_t{get(record, date)} - day_of_1970) * seconds_per_day + get(record, time);
     const std::int64_t now = std::max<std::int64_t>(ztime(), before + 1);
@@ -63,14 +61,14 @@ void put_change(std::uint8_t* record, Date date, Time time, text_at user) {
 }
 
 // Whether a record was found. A file that can't be read must not pass for an empty one.
-bool is_found(int dictionary, const dictionary_file& file) {
+static bool is_found(int dictionary, const dictionary_file& file) {
     if (dictionary >= 0) return true;
     if (iserrno != ISERR_END && iserrno != ISERR_NOT_FOUND) fail("'" + file.path(dictname[0]) + "'");
     return false;
 }
 
 // Numbers of a kind count up from the highest that is in use.
-int next_number(dictionary_file& file, be16_at id, const std::string& what) {
+static int next_number(dictionary_file& file, be16_at id, const std::string& what) {
     std::fill_n(file.buffer, file.definition.record_size, 0xFF);
     pos_dict(file, 0, 2);
     const int number = is_found(nxt_dict(file, 0), file) ? get(file.buffer, id) + 1 : 1;
@@ -79,27 +77,27 @@ int next_number(dictionary_file& file, be16_at id, const std::string& what) {
 }
 
 // Writes the buffer over the record that was read, or as a new one.
-void store(dictionary_file& file, bool exists, const std::string& what) {
+static void store(dictionary_file& file, bool exists, const std::string& what) {
     if ((exists ? upd_dict(file, 0) : ins_dict(file, 0)) != 0) fail(what);
 }
 
-bool find_object(std::string_view name) {
+static bool find_object(std::string_view name) {
     dict.obj.fill(0);
     put(dict.obj.data(), dict_object::obj_name, name);
     return is_found(get_object(0, 1), dictionary_files[object_file]);
 }
-bool find_field(std::string_view name) {
+static bool find_field(std::string_view name) {
     dict.fld.fill(0);
     put(dict.fld.data(), dict_field::fld_name, name);
     return is_found(get_field(0, 1), dictionary_files[field_file]);
 }
 
-bool find_field(int number) {
+static bool find_field(int number) {
     return is_found(get_field_numbered(0, number) ? 0 : -1, dictionary_files[field_file]);
 }
 
 // The buffer holds the key of the field's drill-back text also when there is none.
-bool find_drill_text(int field) {
+static bool find_drill_text(int field) {
     dict.doc.fill(0);
     put(dict.doc.data(), dict_documentation::doc_type, dict_documentation::drill_back);
     put(dict.doc.data(), dict_documentation::doc_id, static_cast<unsigned>(field));
@@ -110,19 +108,19 @@ bool find_drill_text(int field) {
 }
 
 // Goes before the first record of an object or a field, in a key that begins with its number.
-void go_to(dictionary_file& file, int key, be16_at owner, int number) {
+static void go_to(dictionary_file& file, int key, be16_at owner, int number) {
     std::fill_n(file.buffer, file.definition.record_size, 0);
     put(file.buffer, owner, static_cast<unsigned>(number));
     pos_dict(file, 0, key);
 }
 
 // Reads on to its next one.
-bool next_of(dictionary_file& file, be16_at owner, int number) {
+static bool next_of(dictionary_file& file, be16_at owner, int number) {
     return is_found(nxt_dict(file, 0), file) && get(file.buffer, owner) == number;
 }
 
 // Takes away the object's layout and keys; its fields are added to `left`.
-void forget_layout(int object, std::set<int>& left, const std::string& what) {
+static void forget_layout(int object, std::set<int>& left, const std::string& what) {
     go_to(dictionary_files[record_file], 1, dict_record::obj_id, object);
     while (next_of(dictionary_files[record_file], dict_record::obj_id, object)) {
         left.insert(get(dict.rec.data(), dict_record::fld_id));
@@ -134,7 +132,7 @@ void forget_layout(int object, std::set<int>& left, const std::string& what) {
 }
 
 // The objects that have the field in their records.
-std::vector<int> objects_with(int field) {
+static std::vector<int> objects_with(int field) {
     go_to(dictionary_files[record_file], 2, dict_record::fld_id, field);
     std::vector<int> objects;
     while (next_of(dictionary_files[record_file], dict_record::fld_id, field))
@@ -142,7 +140,7 @@ std::vector<int> objects_with(int field) {
     return objects;
 }
 
-std::string object_called(int number) {
+static std::string object_called(int number) {
     dict.obj.fill(0);
     put(dict.obj.data(), dict_object::obj_id, static_cast<unsigned>(number));
     return get_object(0, 2) < 0 ? std::to_string(number)
@@ -150,7 +148,7 @@ std::string object_called(int number) {
 }
 
 // Whether old definitions have the field. No other object may have it.
-bool is_held_by_old(int field, const std::string& what) {
+static bool is_held_by_old(int field, const std::string& what) {
     const std::vector<int> holders = objects_with(field);
     for (const int holder : holders)
         if (const std::string name = object_called(holder); !name.starts_with(old_version_mark))
@@ -161,8 +159,8 @@ bool is_held_by_old(int field, const std::string& what) {
 // Leaves a copy of the object or field in the buffer behind as its old version. The record itself gets a new
 // number and stays in the buffer as the current one; its name is never missing.
 template <typename Record>
-void begin_version(dictionary_file& file, Record& buffer, text_at name, be16_at id, be16_at old_id,
-                   const std::string& what) {
+static void begin_version(dictionary_file& file, Record& buffer, text_at name, be16_at id, be16_at old_id,
+                          const std::string& what) {
     Record old = buffer;
     const unsigned number = static_cast<unsigned>(next_number(file, id, what)),
                    old_number = get(old.data(), id);
@@ -183,7 +181,7 @@ void begin_version(dictionary_file& file, Record& buffer, text_at name, be16_at 
 }
 
 // Whether the object in the buffer names the same file.
-bool has_same_file(const object_layout& object) {
+static bool has_same_file(const object_layout& object) {
     const auto letter = [](std::uint8_t version) { return std::max<std::uint8_t>(version, ' '); };
     return get(dict.obj.data(), dict_object::obj_file) == strip_trail(std::string_view(object.file)) &&
            letter(get(dict.obj.data(), dict_object::obj_version)) ==
@@ -192,7 +190,7 @@ bool has_same_file(const object_layout& object) {
 
 // Whether records of the one are good for the other: a field that only shows its values in another way, or
 // under another name, changes nothing.
-bool has_same_record(const object_layout& old, const object_layout& object) {
+static bool has_same_record(const object_layout& old, const object_layout& object) {
     const auto lies_alike = [](const object_field& a, const object_field& b) {
         const auto form = [](const object_field& field) {
             return is_numeric(field.desc) ? field.desc & ~(fd_integers | fd_rounded) : 0;
@@ -203,7 +201,7 @@ bool has_same_record(const object_layout& old, const object_layout& object) {
     return old.record_size == object.record_size && std::ranges::equal(old.fields, object.fields, lies_alike);
 }
 
-bool is_same(const std::uint8_t* record, const object_field& field) {
+static bool is_same(const std::uint8_t* record, const object_field& field) {
     return get(record, dict_field::fld_desc) == field.desc &&
            get(record, dict_field::fld_size) == field.size &&
            get(record, dict_field::fld_occurs) == field.occurs &&
@@ -212,8 +210,8 @@ bool is_same(const std::uint8_t* record, const object_field& field) {
 
 // --- what the program says
 
-void fill_field(std::uint8_t* to, const table_view& program, const object_field& field,
-                const std::string& what) {
+static void fill_field(std::uint8_t* to, const table_view& program, const object_field& field,
+                       const std::string& what) {
     put(to, dict_field::fld_size, field.size);
     put(to, dict_field::fld_desc, field.desc);
     put(to, dict_field::fld_occurs, field.occurs);
@@ -226,11 +224,11 @@ void fill_field(std::uint8_t* to, const table_view& program, const object_field&
 }
 
 // Empty for none; the dictionary then keeps the one that it has.
-std::string_view drill_text(const table_view& program, const object_field& field) {
+static std::string_view drill_text(const table_view& program, const object_field& field) {
     return program.text(program.get(field.field, field_rec::f_drill));
 }
 
-void fill_object(std::uint8_t* to, const table_view& program, const object_layout& object) {
+static void fill_object(std::uint8_t* to, const table_view& program, const object_layout& object) {
     put(to, dict_object::obj_recsize, static_cast<unsigned>(object.record_size));
     put(to, dict_object::obj_file, fitting(object.file, dict_object::obj_file, name_of(object)));
     put(to, dict_object::obj_version, static_cast<std::uint8_t>(object.suffix));
@@ -240,8 +238,8 @@ void fill_object(std::uint8_t* to, const table_view& program, const object_layou
 }
 
 // The fields are given by their numbers in the dictionary.
-std::array<std::uint8_t, dict_key::size> make_key(int object, const object_key& key,
-                                                  const std::map<std::uint32_t, int>& fields) {
+static std::array<std::uint8_t, dict_key::size> make_key(int object, const object_key& key,
+                                                         const std::map<std::uint32_t, int>& fields) {
     std::array<std::uint8_t, dict_key::size> record{};
     std::uint8_t* to = record.data();
     const int flags = (key.flags & key_rec::unique ? 0 : dict_key::duplicates) |
@@ -263,7 +261,7 @@ std::array<std::uint8_t, dict_key::size> make_key(int object, const object_key& 
 // --- entering it
 
 // Enters a field and returns its number.
-int store_field(const table_view& program, const object_layout& object, const object_field& field) {
+static int store_field(const table_view& program, const object_layout& object, const object_field& field) {
     const std::string what = name_of(object, field);
     fitting(field.name, dict_field::fld_name, what);
     const bool exists = find_field(field.name);
@@ -292,7 +290,7 @@ int store_field(const table_view& program, const object_layout& object, const ob
 }
 
 // Enters an object whose layout and keys are not there.
-void store_object(const table_view& program, const object_layout& object) {
+static void store_object(const table_view& program, const object_layout& object) {
     const std::string what = name_of(object);
     const bool exists = find_object(object.name);
     auto record = dict.obj;
@@ -323,7 +321,7 @@ void store_object(const table_view& program, const object_layout& object) {
     store(dictionary_files[object_file], exists, what);
 }
 
-bool has_field(const table_view& program, const object_field& field, int number) {
+static bool has_field(const table_view& program, const object_field& field, int number) {
     if (!find_field(number)) return false;
     if (const std::string_view text = drill_text(program, field); !text.empty())
         if (!find_drill_text(number) || get(dict.doc.data(), dict_documentation::doc_line) != text)
@@ -334,7 +332,7 @@ bool has_field(const table_view& program, const object_field& field, int number)
 }
 
 // Whether all of the object is there already: then no compiler needs to be disturbed.
-bool has_object(const table_view& program, const object_layout& object) {
+static bool has_object(const table_view& program, const object_layout& object) {
     if (!find_object(object.name)) return false;
     auto wanted = dict.obj;
     fill_object(wanted.data(), program, object);
@@ -359,6 +357,8 @@ bool has_object(const table_view& program, const object_layout& object) {
             return false;
     return !next_of(dictionary_files[key_file], dict_key::obj_id, number);
 }
+
+namespace {
 
 // Loads take turns: each gives out the next free numbers and removes fields that no object has.
 class load_turn {
@@ -395,8 +395,10 @@ class load_turn {
     int handle;
 };
 
-std::vector<std::string> replace_objects(const table_view& program,
-                                         const std::vector<object_layout>& objects) {
+}  // namespace
+
+static std::vector<std::string> replace_objects(const table_view& program,
+                                                const std::vector<object_layout>& objects) {
     std::set<int> left;
     std::vector<std::string> changed;
     for (const auto& object : objects) {
@@ -425,8 +427,6 @@ std::vector<std::string> replace_objects(const table_view& program,
     }
     return changed;
 }
-
-}  // namespace
 
 // Removes the first files of a dictionary, of which the next one could not be made.
 static void remove_files(const dictionary_place& place, std::size_t count) {

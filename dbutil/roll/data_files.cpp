@@ -138,7 +138,7 @@ static void run_bcheck(const roll_file& file) {
     }
 }
 
-static constexpr std::array file_parts{".dat", ".idx"};
+constexpr std::array file_parts{".dat", ".idx"};
 
 bool may_change_unwatched(roll_file& file) {
     if (!options.scan || file.state == file_state::ignored) return true;

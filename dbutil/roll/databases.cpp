@@ -28,7 +28,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
-static constexpr char separators[] = "/\\";
+constexpr char separators[] = "/\\";
 
 static std::map<std::string, bool> is_ignored;  // every directory that was met
 

@@ -6,7 +6,7 @@
 #include "display/process/notifications.h"
 #include "lib/text.h"
 
-static constexpr std::size_t longest_data = 4096;  // of an image or a name
+constexpr std::size_t longest_data = 4096;  // of an image or a name
 
 static std::size_t key_parts(const log_record& record) {
     return get(record.head(),

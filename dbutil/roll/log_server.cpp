@@ -58,7 +58,7 @@ void close_failure_log() {
 
 // --- the connection
 
-static constexpr char timed_out[] = "Connection to backup machine timed out";
+constexpr char timed_out[] = "Connection to backup machine timed out";
 
 static void slave_read(byte_span to) {
     if (const int error = ship_read(client, to))

@@ -34,16 +34,18 @@ struct connection_lost {
 };
 struct master_unreachable {};
 
-file_descriptor connection;
-bool reconnecting = false;                     // until the master's log is known to be the same still
-std::optional<std::uint64_t> master_position;  // in his log
-std::vector<std::uint8_t> record;              // the last one that came
-bool waiting = false;                          // the screen says so
-std::string user_name, user_key;               // for the master
+}  // namespace
+
+static file_descriptor connection;
+static bool reconnecting = false;                     // until the master's log is known to be the same still
+static std::optional<std::uint64_t> master_position;  // in his log
+static std::vector<std::uint8_t> record;              // the last one that came
+static bool waiting = false;                          // the screen says so
+static std::string user_name, user_key;               // for the master
 
 // --- requests
 
-int ask(int request, const_bytes items = {}, void (*while_waiting)() = nullptr) {
+static int ask(int request, const_bytes items = {}, void (*while_waiting)() = nullptr) {
     std::array<std::uint8_t, 2> answer;
     if (ship_write(connection.get(), request, items) != 0 ||
         ship_read(connection.get(), answer, while_waiting) != 0)
@@ -52,7 +54,7 @@ int ask(int request, const_bytes items = {}, void (*while_waiting)() = nullptr) 
 }
 
 // The answer to a request for the next record, which is in `record` when that is above 0.
-int fetch(void (*while_waiting)() = nullptr) {
+static int fetch(void (*while_waiting)() = nullptr) {
     constexpr connection_lost bad_answer{"ERROR: bad return status from server"};
     const int length = ask(ship_next, {}, while_waiting);
     if (length == ship_reset) master_position = 0;
@@ -66,7 +68,7 @@ int fetch(void (*while_waiting)() = nullptr) {
 }
 
 // An offset that no long can tell is reached record by record. False when the log was reset meanwhile.
-bool seek(std::uint64_t offset) {
+static bool seek(std::uint64_t offset) {
     constexpr connection_lost refused{"ERROR: error seeking in master log file"};
     if (master_position == offset) return true;
     const std::uint64_t start = offset <= INT32_MAX ? offset : 0;
@@ -81,7 +83,7 @@ bool seek(std::uint64_t offset) {
 // --- the connection
 
 // With the user's proof, when he has a key for the master.
-std::string opening_text() {
+static std::string opening_text() {
     socket_ends ends;
     if (user_key.empty() || !get_socket_ends(connection.get(), ends)) return options.log;
     return options.log + '\0' + user_name + ' ' +
@@ -90,7 +92,7 @@ std::string opening_text() {
 
 // Any user of the master's machine can listen there while the master doesn't, and what he sends would be done
 // with this user's rights.
-bool is_master() {
+static bool is_master() {
     constexpr int longest_proof = 200;
     if (const local_peer peer = find_local_peer(connection.get()); peer.found)
         return peer.may_speak_for(geteuid());
@@ -102,7 +104,7 @@ bool is_master() {
            is_login_proof(proof, user_key, ship_master_name, std::time(nullptr), ends.peer, ends.own);
 }
 
-void connect_to_master() {
+static void connect_to_master() {
     master_position.reset();
     connection = file_descriptor(std::max(open_server(*options.master, ship_port, ship_service), -1));
     if (!connection && reconnecting) throw connection_lost{};
@@ -125,7 +127,7 @@ void connect_to_master() {
 
 // Has a talk with the master, and begins it anew after each lost connection. None when he is given up.
 template <typename Talk>
-auto with_master(Talk talk) -> std::optional<decltype(talk())> {
+static auto with_master(Talk talk) -> std::optional<decltype(talk())> {
     for (bool again = true; again;) {
         try {
             if (!connection) connect_to_master();
@@ -147,13 +149,13 @@ auto with_master(Talk talk) -> std::optional<decltype(talk())> {
 // --- records
 
 // A new connection knows nothing of a reset that has happened while there was none.
-bool begins_like(shared_log& log) {
+static bool begins_like(shared_log& log) {
     std::array<std::uint8_t, tr_rec_head::size> first;
     return log.read(0, first) == 0 && seek(0) && fetch() > 0 &&
            std::equal(first.begin(), first.end(), record.begin());
 }
 
-fetched await_record(shared_log& log, std::uint64_t end, bool after_end_mark) {
+static fetched await_record(shared_log& log, std::uint64_t end, bool after_end_mark) {
     const bool same_log = !reconnecting || end == 0 || begins_like(log);
     reconnecting = false;
     if (!same_log || !seek(end)) return fetched::reset;
@@ -169,14 +171,14 @@ fetched await_record(shared_log& log, std::uint64_t end, bool after_end_mark) {
     return fetched::record;
 }
 
-void append_record(shared_log& log, std::uint64_t end) {
+static void append_record(shared_log& log, std::uint64_t end) {
     const int error = as_owner(log, [&] {
         return log.end() == end ? log.append(record) : EILSEQ;  // somebody else has written it
     });
     if (error != 0) abort_run(text_format("FATAL: error %d encountered writing to log file", error));
 }
 
-void empty_log(shared_log& log) {
+static void empty_log(shared_log& log) {
     const int error = as_owner(log, [&] { return log.empty(); });
     if (error == 0) return;
     log_error(text_format("Can't reset log file (err=%d)", error));
@@ -186,14 +188,14 @@ void empty_log(shared_log& log) {
 
 // --- the start
 
-bool ends_with_mark(shared_log& log, std::uint64_t size) {
+static bool ends_with_mark(shared_log& log, std::uint64_t size) {
     std::array<std::uint8_t, tr_rec_head::size> head;
     return size >= head.size() && log.read(size - head.size(), head) == 0 &&
            get(head.data(), tr_rec_head::length) == head.size() &&
            static_cast<tr_rec_type>(get(head.data(), tr_rec_head::type)) == tr_rec_type::end;
 }
 
-bool can_continue(shared_log& log, std::uint64_t size) {
+static bool can_continue(shared_log& log, std::uint64_t size) {
     constexpr char reset_it[] = "successful backup and reset the log file on this machine before",
                    restart[] = "mirroring can be restarted.";
     if (!ends_with_mark(log, size)) {
@@ -213,8 +215,6 @@ bool can_continue(shared_log& log, std::uint64_t size) {
                      "file contained on the master machine.  You must restore the last", reset_it, restart});
     return agrees == true;
 }
-
-}  // namespace
 
 void read_user_key() {
     const passwd* user = getpwuid(getuid());

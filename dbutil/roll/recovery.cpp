@@ -26,9 +26,7 @@
 #include "lib/site/processes.h"
 #include "lib/text.h"
 
-namespace {
-
-void report_damage(const log_damage& damage) {
+static void report_damage(const log_damage& damage) {
     totals.unfinished = true;
     if (damage.unknown_type >= 0) {
         const std::string text = text_format("Unknown log file trans type 0x%x", damage.unknown_type);
@@ -44,12 +42,14 @@ void report_damage(const log_damage& damage) {
 }
 
 // The RW of a transaction and its MR records, in the name of its writer.
-std::vector<tr_records> roll_back_records(const transaction& undone, const undo_result& result) {
+static std::vector<tr_records> roll_back_records(const transaction& undone, const undo_result& result) {
     const auto sign = [&](std::uint8_t* head) { tr_put_writer(head, undone.pid, undone.uid); };
     auto batches = tr_roll_back_records(undone.last.offset, undone.last.length, result.moved, sign);
     put(batches.front().bytes.data(), tr_rec_head::by_recovery, 1);
     return batches;
 }
+
+namespace {
 
 class log_run {
   public:

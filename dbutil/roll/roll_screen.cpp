@@ -13,8 +13,8 @@
 #include "display/display.h"
 #include "lib/terminal_text.h"
 
-static constexpr int screen_width = 80, state_row = 5, first_count_row = 7, dialog_row = 15, last_row = 22;
-static constexpr int notice_col = 7, label_col = 9;
+constexpr int screen_width = 80, state_row = 5, first_count_row = 7, dialog_row = 15, last_row = 22;
+constexpr int notice_col = 7, label_col = 9;
 
 const char* run_title() {
     return options.by_mode("RollBack Uncommitted Transactions", "DataBase Mirroring", "DataBase RollForward");

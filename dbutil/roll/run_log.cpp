@@ -19,8 +19,8 @@
 
 roll_totals totals;
 
-static constexpr char run_log_name[] = "zorroll.log";
-static constexpr int kept_run_logs = 9;
+constexpr char run_log_name[] = "zorroll.log";
+constexpr int kept_run_logs = 9;
 
 static file_descriptor run_log_file;
 static int write_error = 0;  // the first one of the run log

@@ -34,11 +34,15 @@
 
 using names = std::vector<std::string>;
 
+namespace {
+
 struct found_log {
     std::string path;
     uid_t user = 0;        // whose database it is
     std::string settings;  // that name the log
 };
+
+}  // namespace
 
 static names find_directories(const std::vector<utab_entry>& table, bool& users_active) {
     names directories;

@@ -38,12 +38,12 @@
 
 server_process server_state;
 
-static constexpr int write_seconds = 60;
+constexpr int write_seconds = 60;
 
 static std::string pid_file;
 static volatile sig_atomic_t must_end = 0;
 
-static constexpr io_int_entry server_drivers[] = {
+constexpr io_int_entry server_drivers[] = {
     {'I', io_cisam},  {'S', io_fix},      {'T', io_text},      {'E', io_raw_line},   {'X', io_dir},
     {'B', io_binary}, {'P', io_raw_line}, {'C', io_cisam_dat}, {'t', io_fixed_text}, {'D', io_dbseq},
 };

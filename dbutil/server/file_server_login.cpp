@@ -17,8 +17,8 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
-static constexpr int longest_text = 4095;
-static constexpr std::size_t longest_name = 29, most_groups = 16;
+constexpr int longest_text = 4095;
+constexpr std::size_t longest_name = 29, most_groups = 16;
 
 static std::string read_login_text() {
     const int length = read_word();

@@ -39,9 +39,13 @@ struct server_file {
     bool has_fixed_records() const { return driver == io_cisam || driver == io_fix || driver == io_dbseq; }
 };
 
-std::array<server_file, most_files> files;
-int serv_flags = 0;
-std::array<std::uint8_t, 0x10000> record;
+}  // namespace
+
+static std::array<server_file, most_files> files;
+static int serv_flags = 0;
+static std::array<std::uint8_t, 0x10000> record;
+
+namespace {
 
 struct request {
     io_op op;
@@ -57,9 +61,11 @@ struct reply {
     net_bytes payload;
 };
 
+}  // namespace
+
 // --- the session's directory
 
-int enter_directory(const std::string& directory) {
+static int enter_directory(const std::string& directory) {
     if (chdir_rightly_named(directory) != 0) return -1;
     zor_utab(server_state.name, directory);
     if (!tr_is_open()) zor_db();  // a transaction ends in the log in which it began
@@ -68,14 +74,14 @@ int enter_directory(const std::string& directory) {
 
 // The directory of the first file. A transaction that has begun has no changes yet: it belongs into the log
 // of this directory.
-void enter_first_directory(const std::string& directory) {
+static void enter_first_directory(const std::string& directory) {
     const bool begun = tr_is_open();
     if (begun) io_cisam({.op = io_op::roll_back});
     enter_directory(directory);
     if (begun) io_cisam({.op = io_op::begin});
 }
 
-std::string get_path(std::string_view name) {
+static std::string get_path(std::string_view name) {
     if (!name.starts_with('/') && !_zor_cwd.empty()) {
         server_state.get_first_directory = false;
         return swap_environ(name, true);
@@ -92,7 +98,7 @@ std::string get_path(std::string_view name) {
 // --- files
 
 // The session's temporary files are no part of the database.
-bool is_refused_by_lock(std::string_view path, reply& to) {
+static bool is_refused_by_lock(std::string_view path, reply& to) {
     if (_db_locked == 0) return false;
     const std::string own = private_tmp_dir();
     if (!own.empty() && path.substr(0, path.rfind('/')) == own) return false;
@@ -100,14 +106,14 @@ bool is_refused_by_lock(std::string_view path, reply& to) {
     return true;
 }
 
-bool is_sound(const is_key_desc& key, int length) {
+static bool is_sound(const is_key_desc& key, int length) {
     return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
         return part.start >= 0 && part.length > 0 && part.start + part.length <= length;
     });
 }
 
 // Takes an open request apart; false when it makes no sense.
-bool read_open(const request& from, server_file& file, std::string_view& name) {
+static bool read_open(const request& from, server_file& file, std::string_view& name) {
     net_reader payload = from.payload;
     file.type = static_cast<char>(payload.word());
     file.length = payload.word();
@@ -124,7 +130,7 @@ bool read_open(const request& from, server_file& file, std::string_view& name) {
            std::all_of(file.keys.begin(), file.keys.end(), sound);
 }
 
-void serve_open(const request& from, reply& to) {
+static void serve_open(const request& from, reply& to) {
     server_file file;
     std::string_view name;
     if (!read_open(from, file, name)) return;
@@ -147,12 +153,12 @@ void serve_open(const request& from, reply& to) {
     *slot = std::move(file);
 }
 
-void forget(server_file& file) {
+static void forget(server_file& file) {
     if (file.logged && tr_permanent()) tr_fclose(file.handle, file.type);
     file = {};
 }
 
-void serve_close(server_file& file, reply& to) {
+static void serve_close(server_file& file, reply& to) {
     to.result = file.driver({.op = io_op::close, .handle = file.handle});
     const scoped_value<int> kept_iserrno(iserrno);
     forget(file);
@@ -160,7 +166,7 @@ void serve_close(server_file& file, reply& to) {
 
 // --- records
 
-io_call file_call(const server_file& file, const request& from) {
+static io_call file_call(const server_file& file, const request& from) {
     return {.op = from.op,
             .mode = static_cast<io_mode>(from.mode & 0xFFFF),
             .handle = file.handle,
@@ -170,7 +176,7 @@ io_call file_call(const server_file& file, const request& from) {
             .key = from.key};
 }
 
-bool fit(const std::vector<io_range>& fields, int length) {
+static bool fit(const std::vector<io_range>& fields, int length) {
     std::size_t all = isrowid.size();
     return std::all_of(fields.begin(), fields.end(), [&](const io_range& field) {
         all += field.length;
@@ -179,13 +185,13 @@ bool fit(const std::vector<io_range>& fields, int length) {
 }
 
 // Takes the field list off a request; false when it can't be one for this file.
-bool take_fields(const server_file& file, net_reader& payload, std::vector<io_range>& fields) {
+static bool take_fields(const server_file& file, net_reader& payload, std::vector<io_range>& fields) {
     if ((serv_flags & net_field_lists) && !payload.rest.empty()) fields = payload.fields();
     return payload.good && fit(fields, file.length);
 }
 
 // Puts the value of the request's key into the record, where the driver looks for it.
-bool take_key_value(const server_file& file, const request& from, net_reader& payload) {
+static bool take_key_value(const server_file& file, const request& from, net_reader& payload) {
     if (file.keys.empty()) return true;
     if (from.key < 1 || from.key > static_cast<int>(file.keys.size())) return false;
     const is_key_desc& key = file.keys[from.key - 1];
@@ -196,7 +202,7 @@ bool take_key_value(const server_file& file, const request& from, net_reader& pa
     return payload.good;
 }
 
-void serve_position(const server_file& file, const request& from, reply& to) {
+static void serve_position(const server_file& file, const request& from, reply& to) {
     net_reader payload = from.payload;
     std::vector<io_range> fields;
     const bool to_an_end = (from.mode & (mode_first | mode_last)) != 0;
@@ -205,7 +211,7 @@ void serve_position(const server_file& file, const request& from, reply& to) {
 }
 
 // What a read found: the row identifier, then the record or the fields asked for.
-void put_record(const server_file& file, const std::vector<io_range>& fields, reply& to) {
+static void put_record(const server_file& file, const std::vector<io_range>& fields, reply& to) {
     if (serv_flags & net_row_ids) net_put(to.payload, isrowid);
     const auto length = file.has_lines()    ? std::strlen(reinterpret_cast<const char*>(record.data())) + 1
                         : file.has_blocks() ? static_cast<std::size_t>(to.result)
@@ -215,7 +221,7 @@ void put_record(const server_file& file, const std::vector<io_range>& fields, re
         net_put(to.payload, const_bytes(record).subspan(field.offset, field.length));
 }
 
-void serve_read(const server_file& file, const request& from, reply& to) {
+static void serve_read(const server_file& file, const request& from, reply& to) {
     constexpr int without_key = mode_next | mode_previous | mode_current | mode_first | mode_last;
     net_reader payload = from.payload;
     std::vector<io_range> fields;
@@ -229,7 +235,7 @@ void serve_read(const server_file& file, const request& from, reply& to) {
 
 // --- changes
 
-bool may_change(server_file& file, reply& to) {
+static bool may_change(server_file& file, reply& to) {
     if (_db_locked != 0) {
         to.error = err_change_refused;
         return false;
@@ -241,14 +247,14 @@ bool may_change(server_file& file, reply& to) {
 }
 
 // The bytes of a whole record, or as many as there are where that is for the client to say.
-bool take_record(const server_file& file, net_reader& payload, io_call& call) {
+static bool take_record(const server_file& file, net_reader& payload, io_call& call) {
     if (!file.has_fixed_records()) call.length = static_cast<int>(payload.rest.size());
     const const_bytes bytes = payload.take(static_cast<std::size_t>(call.length));
     std::copy(bytes.begin(), bytes.end(), record.begin());
     return payload.good;
 }
 
-void serve_write(server_file& file, const request& from, reply& to) {
+static void serve_write(server_file& file, const request& from, reply& to) {
     net_reader payload = from.payload;
     io_call call = file_call(file, from);
     if (!take_record(file, payload, call) || !may_change(file, to)) return;
@@ -256,7 +262,7 @@ void serve_write(server_file& file, const request& from, reply& to) {
     if (to.result == 0 && (serv_flags & net_row_ids)) net_put(to.payload, isrowid);
 }
 
-void serve_rewrite(server_file& file, const request& from, reply& to) {
+static void serve_rewrite(server_file& file, const request& from, reply& to) {
     net_reader payload = from.payload;
     io_call call = file_call(file, from);
     std::vector<io_range> fields;
@@ -273,7 +279,7 @@ void serve_rewrite(server_file& file, const request& from, reply& to) {
 
 // --- everything about an open file
 
-void serve_info(const server_file& file, const request& from, reply& to) {
+static void serve_info(const server_file& file, const request& from, reply& to) {
     io_answer answer;
     io_call call = file_call(file, from);
     call.answer = &answer;
@@ -281,7 +287,7 @@ void serve_info(const server_file& file, const request& from, reply& to) {
     if (to.result == 0) net_put_answer(to.payload, answer, from.key);
 }
 
-void serve_rowid(const server_file& file, const request& from, reply& to) {
+static void serve_rowid(const server_file& file, const request& from, reply& to) {
     net_reader payload = from.payload;
     if (from.op != io_op::get_rowid) {
         const const_bytes rowid = payload.take(isrowid.size());
@@ -296,7 +302,7 @@ void serve_rowid(const server_file& file, const request& from, reply& to) {
         net_put(to.payload, const_bytes(record).first(static_cast<std::size_t>(file.length)));
 }
 
-void serve_file(server_file& file, const request& from, reply& to) {
+static void serve_file(server_file& file, const request& from, reply& to) {
     switch (from.op) {
         case io_op::close: serve_close(file, to); break;
         case io_op::position: serve_position(file, from, to); break;
@@ -318,7 +324,7 @@ void serve_file(server_file& file, const request& from, reply& to) {
 // --- requests without an open file
 
 // The file type stands where other requests have their mode.
-void serve_by_type(const request& from, reply& to) {
+static void serve_by_type(const request& from, reply& to) {
     const io_driver driver = find_driver(static_cast<char>(from.mode));
     if (!driver) return;
     net_reader payload = from.payload;
@@ -333,12 +339,12 @@ void serve_by_type(const request& from, reply& to) {
         if (file.driver == io_cisam) forget(file);
 }
 
-void serve_transaction(const request& from, reply& to) {
+static void serve_transaction(const request& from, reply& to) {
     to.result = io_cisam({.op = from.op});
 }
 
 // Clients expand file names with the server's environment.
-void serve_environment(const request& from, reply& to) {
+static void serve_environment(const request& from, reply& to) {
     constexpr std::size_t longest = 4099;
     net_reader payload = from.payload;
     const std::string name(payload.text());
@@ -348,7 +354,7 @@ void serve_environment(const request& from, reply& to) {
     to.result = 0;
 }
 
-void serve_directory(const request& from, reply& to) {
+static void serve_directory(const request& from, reply& to) {
     net_reader payload = from.payload;
     const std::string directory(payload.text());
     if (!payload.good) return;
@@ -357,7 +363,7 @@ void serve_directory(const request& from, reply& to) {
     to.error = to.result < 0 ? errno : 0;
 }
 
-void serve_session(const request& from, reply& to) {
+static void serve_session(const request& from, reply& to) {
     to.result = 0;
     switch (from.op) {
         case io_op::current_dir: net_put_text(to.payload, _zor_cwd); break;
@@ -376,7 +382,7 @@ void serve_session(const request& from, reply& to) {
     }
 }
 
-void serve(const request& from, reply& to) {
+static void serve(const request& from, reply& to) {
     if (from.handle < 0 || from.handle > most_files) return;
     switch (from.op) {
         case io_op::open: return serve_open(from, to);
@@ -402,7 +408,7 @@ void serve(const request& from, reply& to) {
 // --- the loop
 
 // Reads a payload; false when a packed one would not fit, whose request can't be carried out.
-bool read_payload(int length, net_bytes& payload) {
+static bool read_payload(int length, net_bytes& payload) {
     payload.resize(static_cast<std::size_t>(std::abs(length)));
     read_net(payload);
     if (length >= 0) return true;
@@ -411,7 +417,7 @@ bool read_payload(int length, net_bytes& payload) {
     return net_unpack(packed, record.size(), payload);
 }
 
-void send_reply(const reply& to) {
+static void send_reply(const reply& to) {
     static net_bytes message;
     message.assign(net_reply_head::size, 0);
     const bool fits = to.payload.size() <= net_max_payload;
@@ -421,8 +427,6 @@ void send_reply(const reply& to) {
     net_add_payload(message, net_reply_head::length, fits ? const_bytes(to.payload) : const_bytes{});
     server_write_net(message);
 }
-
-}  // namespace
 
 void serve_requests() {
     zor_db();

@@ -43,6 +43,8 @@ class multiplexer {
     void wait_and_pass_replies();
 };
 
+}  // namespace
+
 void multiplexer::become_session(file_descriptor socket) {
     sessions.clear();
     server_state.is_multiplexed = true;
@@ -121,7 +123,7 @@ void multiplexer::read_client() {
 }
 
 // False when the session has ended.
-bool pass_reply(int socket) {
+static bool pass_reply(int socket) {
     std::array<std::uint8_t, isam_mux_frame::longest> frame;
     const ssize_t count = recv(socket, frame.data(), frame.size(), MSG_DONTWAIT);
     // A session that leaves frames unread is reported as reset, before its last replies.
@@ -156,8 +158,6 @@ void multiplexer::run() {
     for (pass_requests(); !closing || !sessions.empty(); pass_requests()) wait_and_pass_replies();
     tidy_up(SIGTERM);
 }
-
-}  // namespace
 
 void mux_server() {
     multiplexer().run();

@@ -34,7 +34,9 @@ struct chosen_object {
     int records = 0;  // below 0: there may be some
 };
 
-void end_program(int status) {
+}  // namespace
+
+static void end_program(int status) {
     ackmsg();
     end_disp_int();
     io_terminate(status);
@@ -42,12 +44,12 @@ void end_program(int status) {
     std::exit(status);
 }
 
-void show_pair(int row, int column, tx label, std::string_view value) {
+static void show_pair(int row, int column, tx label, std::string_view value) {
     disp_text(std_win, 0, row, column, text_of(label));
     disp_text(std_win, 0, row, value_column, value.substr(0, std_win->width - value_column - 1));
 }
 
-void show_frame(const std::string& dictionary) {
+static void show_frame(const std::string& dictionary) {
     constexpr int date_column = 56, date_length = 24;
     const std::time_t now = std::time(nullptr);
     disp_clear(di_get_std_win(text_of(tx::objfiles_title)));
@@ -62,7 +64,7 @@ void show_frame(const std::string& dictionary) {
               server.empty() ? current_directory() : server);
 }
 
-void show_file_state(chosen_object& object) {
+static void show_file_state(chosen_object& object) {
     const auto show = [](const std::string& text) { disp_text(std_win, 0, 10, label_column, text); };
     data_file file(object.layout, object.filename);
     if (!file.open(mode_tolerant | mode_read_only)) {
@@ -80,7 +82,7 @@ void show_file_state(chosen_object& object) {
 }
 
 // Shows the object; none when it can't be used.
-std::optional<chosen_object> find_obj(const std::string& name) {
+static std::optional<chosen_object> find_obj(const std::string& name) {
     const dictionary_layout found = gen_ob_dict(name);
     const object_layout& layout = found.layout;
     const int level = get(dict.obj.data(), dict_object::obj_sec);
@@ -103,7 +105,7 @@ std::optional<chosen_object> find_obj(const std::string& name) {
 }
 
 // Where records would be lost, the question says so, and Enter alone keeps them.
-bool is_sure(const chosen_object& object, bool deletes) {
+static bool is_sure(const chosen_object& object, bool deletes) {
     constexpr int yes = 0, no = 1;
     const bool loses = object.records != 0;
     std::string question = text_of(deletes ? tx::sure_to_delete
@@ -114,7 +116,7 @@ bool is_sure(const chosen_object& object, bool deletes) {
     return yes_no_box(text_of(tx::confirm_title), loses ? no : yes, question) == yes;
 }
 
-void change_file(const chosen_object& object, bool deletes) {
+static void change_file(const chosen_object& object, bool deletes) {
     if (!is_sure(object, deletes)) return;
     data_file file(object.layout, object.filename);
     const char* const name = object.filename.c_str();
@@ -128,11 +130,11 @@ void change_file(const chosen_object& object, bool deletes) {
                 err_desc(iserrno));
 }
 
-bool leaves(int key) {
+static bool leaves(int key) {
     return key == di_key_cancel || key == di_key_previous;
 }
 
-void ask_what_to_do(const chosen_object& object) {
+static void ask_what_to_do(const chosen_object& object) {
     const std::string question =
         text_of(tx::create_or_reset) + std::string(object.is_there ? text_of(tx::or_delete) : "") + "?";
     disp_text(std_win, 0, question_row, 0, question);
@@ -152,7 +154,7 @@ void ask_what_to_do(const chosen_object& object) {
     }
 }
 
-void do_object(std::string name) {
+static void do_object(std::string name) {
     map2lower(name);
     const std::optional<chosen_object> object = find_obj(name);
     if (!object) return;
@@ -162,13 +164,13 @@ void do_object(std::string name) {
         ask_what_to_do(*object);
 }
 
-void show_name_prompt() {
+static void show_name_prompt() {
     disp_clear_area(std_win, 2, 0, 17, std_win->width, di_clear_all);
     disp_text_sz(std_win, 0, name_row, 0, text_of(tx::name_prompt), name_column - 1);
 }
 
 // Empty when the user leaves.
-std::string ask_for_name() {
+static std::string ask_for_name() {
     constexpr int longest = dict_object::obj_name.length;
     show_name_prompt();
     for (;;) {
@@ -180,8 +182,6 @@ std::string ask_for_name() {
         disp_beep();
     }
 }
-
-}  // namespace
 
 int main(int argc, char** argv) {
     fill_standard_files();

@@ -88,7 +88,11 @@ static bool is_usable(const table_file& file) {
     return false;
 }
 
+namespace {
+
 enum class outcome { written, left_out, must_end };
+
+}  // namespace
 
 static outcome nls_compile(const char* program) {
     const table_file file(program);

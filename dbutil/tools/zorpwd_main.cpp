@@ -18,26 +18,24 @@
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 
-namespace {
-
-[[noreturn]] void refuse(const std::string& why) {
+[[noreturn]] static void refuse(const std::string& why) {
     throw std::runtime_error(why);
 }
 
-[[noreturn]] void fail_to(const char* what, const std::string& path, int error) {
+[[noreturn]] static void fail_to(const char* what, const std::string& path, int error) {
     refuse(std::string("can't ") + what + " '" + path + "': " + std::strerror(error));
 }
 
 // --- the new password
 
-std::string read_line() {
+static std::string read_line() {
     std::string line;
     std::getline(std::cin, line);
     return line;
 }
 
 // The interrupt key is an ordinary character meanwhile, so the terminal is never left without its echo.
-std::string ask_unseen(const char* prompt, const termios& modes) {
+static std::string ask_unseen(const char* prompt, const termios& modes) {
     termios silent = modes;
     silent.c_lflag &= ~static_cast<tcflag_t>(ECHO | ISIG);
     tcsetattr(STDIN_FILENO, TCSANOW, &silent);
@@ -48,7 +46,7 @@ std::string ask_unseen(const char* prompt, const termios& modes) {
     return answer;
 }
 
-std::string read_password() {
+static std::string read_password() {
     termios modes{};
     const bool on_terminal = tcgetattr(STDIN_FILENO, &modes) == 0;
     const std::string password = on_terminal ? ask_unseen("New password: ", modes) : read_line();
@@ -61,7 +59,7 @@ std::string read_password() {
 
 // --- the file
 
-std::string read_users(const std::string& path, struct stat& status) {
+static std::string read_users(const std::string& path, struct stat& status) {
     const file_descriptor file(path, O_RDONLY);
     std::string text;
     const auto take = [&](std::string_view block) {
@@ -73,7 +71,7 @@ std::string read_users(const std::string& path, struct stat& status) {
     return text;
 }
 
-std::string_view find_line(std::string_view users, const std::string& user) {
+static std::string_view find_line(std::string_view users, const std::string& user) {
     while (!users.empty() && !user.empty()) {
         const std::string_view line = users.substr(0, users.find('\n'));
         if (line.substr(0, line.find(':')) == user) return line;
@@ -82,7 +80,7 @@ std::string_view find_line(std::string_view users, const std::string& user) {
     refuse("user '" + user + "' is not registered");
 }
 
-std::string with_password(std::string line, const std::string& stored) {
+static std::string with_password(std::string line, const std::string& stored) {
     constexpr int fields_before = 10;
     std::size_t start = 0;
     for (int field = 0; field < fields_before; ++field) {
@@ -92,7 +90,7 @@ std::string with_password(std::string line, const std::string& stored) {
     return line.replace(start, line.find(':', start) - start, stored);
 }
 
-void set_password(const std::string& user) {
+static void set_password(const std::string& user) {
     get_talven();
     const std::string path = std::filesystem::weakly_canonical(talvenlib + "zoruser");
     struct stat old {};
@@ -111,8 +109,6 @@ void set_password(const std::string& user) {
         !write_all(file, users) || !replacement.put_in_place())
         fail_to("write", path, errno);
 }
-
-}  // namespace
 
 int main(int count, char** arguments) {
     fill_standard_files();

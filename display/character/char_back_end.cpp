@@ -3,9 +3,7 @@
 
 #include "display/character/character.h"
 
-namespace {
-
-void start() {
+static void start() {
     winitscr();
     DISP_COLS = COLS;
     DISP_LINES = LINES;
@@ -18,7 +16,7 @@ void start() {
     def_prog_mode();
 }
 
-void resize(bool wide) {
+static void resize(bool wide) {
     if (wide) {
         make_wide_scr();
     } else {
@@ -26,8 +24,6 @@ void resize(bool wide) {
     }
     if (_msg_win && _msg_win->body) _msg_win->body->cols = _msg_win->width;
 }
-
-}  // namespace
 
 const di_back_end_operations di_character_back_end = {
     .start = start,

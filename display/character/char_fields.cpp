@@ -7,24 +7,22 @@
 #include "display/client/client_styles.h"
 #include "lib/program_hooks.h"
 
-namespace {
-
 constexpr int widest_field = 132;
 constexpr std::uint32_t data_text_flags = di_fld_any_frame | di_fld_permanent;
 constexpr std::uint32_t no_data_area = 0x0008;
 constexpr std::uint32_t double_box = 0x2 | 0x4;
 constexpr cell data_cell = A_DATA_AREA | A_ALTCHARSET;
 
-bool has_area(const di_field* field) {
+static bool has_area(const di_field* field) {
     return field->type == di_input_field || field->type == di_text_field || field->type == di_button_field;
 }
 
-bool is_vertical_line(cell character) {
+static bool is_vertical_line(cell character) {
     return character == ACS_VLINE || character == ACS_DVLINE;
 }
 
 // The data cells right of a drawn field take its attributes, so that the terminal closes the border.
-void spread_data_area(WINDOW* body, int row, int col, cell attributes) {
+static void spread_data_area(WINDOW* body, int row, int col, cell attributes) {
     if (attributes == (data_cell | A_UNDERLINE)) return;
     for (; col < body->cols; col++) {
         cell beside = body->line[row][col];
@@ -34,7 +32,7 @@ void spread_data_area(WINDOW* body, int row, int col, cell attributes) {
     }
 }
 
-void draw_text(di_field* field, std::string_view text) {
+static void draw_text(di_field* field, std::string_view text) {
     if (field->type == di_input_field && field->height > 1) {
         field->text = text;
         draw_text_field(field, text);
@@ -44,7 +42,7 @@ void draw_text(di_field* field, std::string_view text) {
                     map_curses_attr(field->flags, field->type));
 }
 
-void draw_box(const di_field* field, int style) {
+static void draw_box(const di_field* field, int style) {
     int bottom = field->row + std::max<int>(field->height, 1) - 1;
     int right = field->col + std::max<int>(field->width, 1) - 1;
     WINDOW* body = field->window->body;
@@ -53,7 +51,7 @@ void draw_box(const di_field* field, int style) {
 }
 
 // A hidden window appears with its first field, frame and body at once.
-void show_window(di_window* window) {
+static void show_window(di_window* window) {
     if (!(window->style & di_win_hidden)) return;
     window->style &= ~di_win_hidden;
     if (window->frame) {
@@ -66,12 +64,12 @@ void show_window(di_window* window) {
 }
 
 // The cells that a field covers, to be put down elsewhere.
-std::vector<cell> take_cells(const di_field* field) {
+static std::vector<cell> take_cells(const di_field* field) {
     const cell* line = field->window->body->line[field->row];
     return {line + shown_col(field), line + shown_col(field) + shown_width(field)};
 }
 
-void move_field(di_field* field, int row, int col) {
+static void move_field(di_field* field, int row, int col) {
     WINDOW* body = field->window->body;
     std::vector<cell> cells;
     if (has_area(field) && field->row < body->lines && shown_width(field) > 0) {
@@ -90,7 +88,7 @@ void move_field(di_field* field, int row, int col) {
 }
 
 // With data borders a list's rows are made of data cells, from its first column on.
-const di_field* list_around(const di_window* window, int row, int col, int last_row, int last_col) {
+static const di_field* list_around(const di_window* window, int row, int col, int last_row, int last_col) {
     for (auto& field : window->fields) {
         if (field->type == di_review_area && row >= field->row && last_row < field->row + field->height &&
             col >= field->col && last_col < field->col + field->width)
@@ -98,8 +96,6 @@ const di_field* list_around(const di_window* window, int row, int col, int last_
     }
     return nullptr;
 }
-
-}  // namespace
 
 cell map_curses_attr(std::uint32_t flags, di_field_type type) {
     cell attributes = 0;

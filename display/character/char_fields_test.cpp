@@ -46,6 +46,8 @@ struct character_fields : testing::Test {
     int attributes(int line, int col) const { return window.body->line[line][col] & A_ATTRIBUTES; }
 };
 
+}  // namespace
+
 TEST_F(character_fields, texts_fill_their_width_and_end_at_the_edge) {
     const struct {
         int col, width;
@@ -103,5 +105,3 @@ TEST_F(character_fields, have_data_borders_where_the_terminal_draws_them) {
         EXPECT_EQ(attributes(2, col), 0) << col;
     }
 }
-
-}  // namespace

@@ -14,16 +14,14 @@
 bool mouse_ends_entry;
 di_entry_origin di_entered;
 
-namespace {
-
 constexpr int longest_entry = 1023;
 
-int tab_width(int column) {
+static int tab_width(int column) {
     return 8 - column % 8;
 }
 
 // What a text looks like: tabs take several columns, and other control characters a blank.
-std::string shown_form(std::string_view text) {
+static std::string shown_form(std::string_view text) {
     std::string shown;
     for (const char character : text)
         if (character == '\t')
@@ -32,6 +30,8 @@ std::string shown_form(std::string_view text) {
             shown += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
     return shown;
 }
+
+namespace {
 
 // The entry so far is what stands before the cursor; what the field held to the right of it stays visible and
 // can be taken over. A text that is longer than its place moves to the left under the cursor.
@@ -176,6 +176,8 @@ struct line_editor {
     int run(bool mandatory);
 };
 
+}  // namespace
+
 int line_editor::run(bool mandatory) {
     for (;;) {
         int key = read_key();
@@ -219,7 +221,7 @@ int line_editor::run(bool mandatory) {
 }
 
 // The length of what the typed text replaces: as many characters as it has.
-std::size_t replaced_length(std::string_view old, std::string_view typed) {
+static std::size_t replaced_length(std::string_view old, std::string_view typed) {
     std::size_t length = 0;
     for (char byte : typed) {
         if (continues_character(byte)) continue;
@@ -228,8 +230,6 @@ std::size_t replaced_length(std::string_view old, std::string_view typed) {
     }
     return std::min(length, old.size());
 }
-
-}  // namespace
 
 cell editing_attributes() {
     return _draw_data_borders ? A_UNDERLINE | A_DATA_AREA | A_ALTCHARSET : A_UNDERLINE;

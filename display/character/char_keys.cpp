@@ -21,9 +21,7 @@ std::int16_t can_tab = 0, return_when_full = 0;
 std::uint8_t not_tty = 0;
 int log_file = -1;
 
-namespace {
-
-constexpr int control(char letter) {
+static constexpr int control(char letter) {
     return letter & 0x1F;
 }
 
@@ -64,9 +62,9 @@ const key_meaning key_table[] = {
 constexpr int patience = 50;      // reads during a back-out before the program is ended
 constexpr int failed_reads = 20;  // of a pipe, before it counts as gone
 
-int back_outs = 0;
+static int back_outs = 0;
 
-int back_out_key() {
+static int back_out_key() {
     if (must_backout > 0 && ++back_outs > patience) {
         back_outs = 0;
         tidy_up(-1);
@@ -74,7 +72,7 @@ int back_out_key() {
     return di_key_cancel;
 }
 
-int lost_terminal() {
+static int lost_terminal() {
     must_backout = 1;
     back_outs = 0;
     kill(getpid(), SIGHUP);
@@ -82,7 +80,7 @@ int lost_terminal() {
 }
 
 // Keys from a pipe or a file: each byte is a signed key code. Nothing while there is none yet.
-bool read_piped_key(int& key) {
+static bool read_piped_key(int& key) {
     static int failures = 0;
     signed char byte;
     ssize_t count = read(STDIN_FILENO, &byte, 1);
@@ -98,14 +96,14 @@ bool read_piped_key(int& key) {
     return true;
 }
 
-void restore_cursor() {
+static void restore_cursor() {
     if (!current_input.window) return;
     wmove(current_input.window, current_input.row, current_input.col);
     wrefresh(current_input.window);
 }
 
 // What woke the reader may have drawn elsewhere.
-void refresh_after_interruption() {
+static void refresh_after_interruption() {
     touchwin23(current_input.window);
     wrefresh23(current_input.window);
     const key_rules* rules = current_input.rules;
@@ -114,13 +112,13 @@ void refresh_after_interruption() {
     restore_cursor();
 }
 
-const key_meaning* find_meaning(std::span<const key_meaning> table, int code) {
+static const key_meaning* find_meaning(std::span<const key_meaning> table, int code) {
     const auto found = std::ranges::find(table, code, &key_meaning::terminal_key);
     return found == table.end() ? nullptr : &*found;
 }
 
 // The key that a terminal's code stands for. False: it was served or refused.
-bool translate(int code, int& key) {
+static bool translate(int code, int& key) {
     const key_meaning* entry =
         current_input.rules ? find_meaning(current_input.rules->own_keys, code) : nullptr;
     if (!entry) entry = find_meaning(key_table, code);
@@ -136,7 +134,7 @@ bool translate(int code, int& key) {
 }
 
 // The log can be fed back in: one byte per key. What is typed unseen stays unseen.
-void log_key(int key) {
+static void log_key(int key) {
     if (log_file < 0) return;
     bool secret = current_input.no_echo && key >= ' ';
     if (key == di_key_stop_all) key = di_key_cancel;
@@ -145,7 +143,7 @@ void log_key(int key) {
 }
 
 // One key from the terminal; false: none yet.
-bool read_terminal_key(int& key) {
+static bool read_terminal_key(int& key) {
     di_set_timeout();
     errno = 0;
     int code = wgetch(current_input.window);
@@ -173,8 +171,6 @@ bool read_terminal_key(int& key) {
     key = di_key_timeout;
     return have_timeout && temp_timeout > 0;
 }
-
-}  // namespace
 
 int get_a_chr() {
     if (std::exchange(di_message_erased, false) && _msg_win && msgflag == 0) {  // and no other has come

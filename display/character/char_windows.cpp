@@ -5,20 +5,18 @@
 #include "display/character/character.h"
 #include "lib/program_hooks.h"
 
-namespace {
-
 // The main window's last line belongs to messages.
-int last_line() {
+static int last_line() {
     return main_win->height - 1;
 }
 
-bool is_frameless(const di_window* window) {
+static bool is_frameless(const di_window* window) {
     bool fills_screen = window->row == 0 && window->col == 0 && window->width >= main_win->width &&
                         window->height >= last_line();
     return (window->style & di_win_frameless) || fills_screen || window->row > main_win->height - 3;
 }
 
-int sides_with_room(const di_window* window) {
+static int sides_with_room(const di_window* window) {
     int sides = 0;
     if (window->row > 0) sides |= box_top;
     if (window->col > 0) sides |= box_left;
@@ -28,7 +26,7 @@ int sides_with_room(const di_window* window) {
 }
 
 // The frame surrounds the body; a title takes a line of its own between border and body.
-void make_frame(di_window* window, std::string_view title) {
+static void make_frame(di_window* window, std::string_view title) {
     int sides = sides_with_room(window);
     if (!sides) return;
     int top = window->row - (sides & box_top ? 1 : 0), left = window->col - (sides & box_left ? 1 : 0);
@@ -50,7 +48,7 @@ void make_frame(di_window* window, std::string_view title) {
 }
 
 // No larger than the screen: the cursor must never be sent beyond it.
-WINDOW* make_body(const di_window* window) {
+static WINDOW* make_body(const di_window* window) {
     int lines = std::clamp<int>(window->height, 1, std::max(WLINES - window->row, 1));
     int cols = std::clamp<int>(window->width, 1, std::max(WCOLS - window->col, 1));
     if (window != _msg_win) return newwin(lines, cols, window->row, window->col);
@@ -60,7 +58,7 @@ WINDOW* make_body(const di_window* window) {
     return body;
 }
 
-void paint_window(const di_window* window, WINDOW* screen) {
+static void paint_window(const di_window* window, WINDOW* screen) {
     if (window->body && !(window->style & di_win_hidden)) {
         if (window->frame) overwrite(window->frame, screen);
         overwrite(window->body, screen);
@@ -70,14 +68,14 @@ void paint_window(const di_window* window, WINDOW* screen) {
         if (child->get() != _msg_win) paint_window(child->get(), screen);
 }
 
-bool covers(const di_window* window, const WINDOW* screen) {
+static bool covers(const di_window* window, const WINDOW* screen) {
     const WINDOW* body = window->body;
     return body && !(window->style & di_win_hidden) && body->beg_row == 0 && body->beg_col == 0 &&
            body->cols >= screen->cols && body->lines >= screen->lines - 1;
 }
 
 // A window of the size of the screen, in which it is put together.
-WINDOW* blank_screen() {
+static WINDOW* blank_screen() {
     static WINDOW* screen = nullptr;
     if (screen && screen->cells.size() != curscr->cells.size()) {
         delwin(screen);
@@ -93,8 +91,6 @@ WINDOW* blank_screen() {
     werase(screen);
     return screen;
 }
-
-}  // namespace
 
 int di_curses_act_win(di_window* window, std::string_view title) {
     if (window->body) return 0;

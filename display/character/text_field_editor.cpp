@@ -13,10 +13,12 @@ struct text_line {
     std::size_t start, length;
 };
 
+}  // namespace
+
 // Cuts a text into lines of at most width - 1 characters: at newlines, else before the last blank that fits;
 // a word that is longer than a line is cut where the line ends. What ends a line (newline or blank) isn't
 // shown.
-std::vector<text_line> wrap(std::string_view text, int width) {
+static std::vector<text_line> wrap(std::string_view text, int width) {
     std::vector<text_line> lines;
     std::size_t longest = static_cast<std::size_t>(std::max(width - 1, 1));
     std::size_t start = 0;
@@ -41,8 +43,8 @@ std::vector<text_line> wrap(std::string_view text, int width) {
 }
 
 // The view of a text in its field, from the first visible line on.
-void draw_lines(const di_field* field, std::string_view text, std::size_t first, cell attributes,
-                bool secret) {
+static void draw_lines(const di_field* field, std::string_view text, std::size_t first, cell attributes,
+                       bool secret) {
     auto lines = wrap(text, field->width);
     for (std::size_t row = 0; row < field->height; row++) {
         std::string shown;
@@ -56,6 +58,8 @@ void draw_lines(const di_field* field, std::string_view text, std::size_t first,
                         shown_width(field), shown, attributes);
     }
 }
+
+namespace {
 
 struct text_editor {
     const di_field* field;
@@ -223,6 +227,8 @@ struct text_editor {
     int run();
 };
 
+}  // namespace
+
 int text_editor::run() {
     layout();
     for (;;) {
@@ -260,8 +266,6 @@ int text_editor::run() {
         }
     }
 }
-
-}  // namespace
 
 void draw_text_field(const di_field* field, std::string_view text) {
     draw_lines(field, text, 0, map_curses_attr(field->flags, field->type),

@@ -2,21 +2,19 @@
 #include "display/client/protocol.h"
 #include "display/internal.h"
 
-namespace {
-
 constexpr std::uint32_t reserved_window_ids = 10;  // the main window has 0
-std::uint32_t di_serv_win_count = reserved_window_ids;
+static std::uint32_t di_serv_win_count = reserved_window_ids;
 
 // To the client 0 is the main window, so it must hear nothing about a window that it doesn't have yet.
-bool is_on_client(const di_window* window) {
+static bool is_on_client(const di_window* window) {
     return window->client_id != 0 || window == main_win;
 }
 
-void di_serv_window_tag(di_window* window) {
+static void di_serv_window_tag(di_window* window) {
     if (!window->tag.empty()) di_serv_begin("tw").put_int(window->client_id, 'I').end_msg(window->tag);
 }
 
-void create_window(di_window* window, di_text title) {
+static void create_window(di_window* window, di_text title) {
     window->client_id = ++di_serv_win_count;
     di_serv_begin("cw")
         .put_int(window->client_id, 'I')
@@ -33,7 +31,8 @@ void create_window(di_window* window, di_text title) {
         .end_msg(title);
 }
 
-void di_serv_upd_win(di_window* window, int mode, std::uint32_t bits, int row, int col, di_text title) {
+static void di_serv_upd_win(di_window* window, int mode, std::uint32_t bits, int row, int col,
+                            di_text title) {
     const bool moved = (row >= 0 && row != window->row) || (col >= 0 && col != window->col);
     if (row >= 0) window->row = di_cells(window->row_fp = row);
     if (col >= 0) window->col = di_cells(window->col_fp = col);
@@ -47,14 +46,14 @@ void di_serv_upd_win(di_window* window, int mode, std::uint32_t bits, int row, i
         .end_msg(title);
 }
 
-void di_serv_dest_win(di_window* window) {
+static void di_serv_dest_win(di_window* window) {
     if (window->client_id >= reserved_window_ids)
         di_serv_begin("dw").put_int(window->client_id, 'I').end_msg();
     di_serv_flush();
 }
 
-void di_serv_clear_area(di_window* window, double row, double col, double rows, double cols, int mode,
-                        std::uint16_t foreground, std::uint16_t background) {
+static void di_serv_clear_area(di_window* window, double row, double col, double rows, double cols, int mode,
+                               std::uint16_t foreground, std::uint16_t background) {
     if (!is_on_client(window)) return;
     di_serv_begin("xw")
         .put_int(window->client_id, 'I')
@@ -68,28 +67,26 @@ void di_serv_clear_area(di_window* window, double row, double col, double rows, 
         .end_msg();
 }
 
-void di_serv_set_message(std::string_view text) {
+static void di_serv_set_message(std::string_view text) {
     di_serv_begin("ns7F").put_int_if(!text.empty(), 1, 'H').end_msg(text);  // 1: shown, and no error
 }
 
-void di_serv_notify_mail(int kind) {
+static void di_serv_notify_mail(int kind) {
     di_serv_begin("nm").put_int_if(kind == 0, 1, 'F').put_int_if(kind == 2, 2, 'F').end_msg();
     di_serv_flush();
 }
 
-void di_serv_cursor_create(di_window* window) {
+static void di_serv_cursor_create(di_window* window) {
     di_serv_begin("cc").put_int(window->client_id, 'P').end_msg();
 }
 
-void di_serv_cursor_dest(di_window* window) {
+static void di_serv_cursor_dest(di_window* window) {
     di_serv_begin("dc").put_int(window->client_id, 'P').end_msg();
 }
 
-void di_serv_cursor_pos(di_window* window, int row, int col) {
+static void di_serv_cursor_pos(di_window* window, int row, int col) {
     di_serv_begin("mc").put_int(window->client_id, 'P').put_int(row, 'Y').put_int(col, 'X').end_msg();
 }
-
-}  // namespace
 
 int di_serv_act_win(di_window* window, std::string_view title) {
     if (!window->client_id) {

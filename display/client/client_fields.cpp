@@ -6,18 +6,16 @@
 #include "display/internal.h"
 #include "lib/text.h"
 
-namespace {
-
 constexpr std::uint8_t no_row = 255;  // as the cached row: what the client shows isn't known
 
-di_text without_alignment_blanks(const di_field& field, di_text text) {
+static di_text without_alignment_blanks(const di_field& field, di_text text) {
     if (text.given() && (field.flags & di_fld_right))
         text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     return text;
 }
 
 // The text when the client must be told it, else none.
-di_text text_to_send(di_field* field, di_text text, bool always) {
+static di_text text_to_send(di_field* field, di_text text, bool always) {
     text = without_alignment_blanks(*field, text);
     if (!text.given() || field->height_fp > 1 || !field->images.empty() || !field->column_marks.empty())
         return text;
@@ -26,12 +24,12 @@ di_text text_to_send(di_field* field, di_text text, bool always) {
     return text;
 }
 
-bool is_picture_button(const di_field& field) {
+static bool is_picture_button(const di_field& field) {
     return field.type == di_button_field && !field.images.empty();
 }
 
 // Ends a message with the field's text, or with its pictures.
-void di_serv_fld_extra(di_serv_message& message, const di_field& field, di_text text) {
+static void di_serv_fld_extra(di_serv_message& message, const di_field& field, di_text text) {
     constexpr std::size_t button_states = 5;
     if (field.type == di_bitmap_field && !field.images.empty() && !field.images[0].empty())
         return message.end_msg(field.images[0]);
@@ -44,14 +42,14 @@ void di_serv_fld_extra(di_serv_message& message, const di_field& field, di_text 
     message.end_msg_as_is(parts);
 }
 
-std::uint32_t grid_id_of(const di_field& column) {
+static std::uint32_t grid_id_of(const di_field& column) {
     if (column.type != di_grid_column) return 0;
     for (const auto& field : column.window->fields)
         if (field->type == di_data_grid && field->key == column.grid_key) return field->client_id;
     return 0;
 }
 
-void di_serv_send_rev_marks(const di_field& review) {
+static void di_serv_send_rev_marks(const di_field& review) {
     for (std::size_t i = 1; i < review.column_marks.size(); i++)  // the first column needs no line
         di_serv_begin("rm")
             .put_int(static_cast<unsigned char>(review.column_marks[i]), 'X')
@@ -61,7 +59,7 @@ void di_serv_send_rev_marks(const di_field& review) {
     di_serv_begin("rm").end_msg();
 }
 
-void create_field(di_field* field, di_text text) {
+static void create_field(di_field* field, di_text text) {
     const bool known_by_key = field->key == di_ok_button_key || field->key == di_cancel_button_key;
     field->client_id = known_by_key ? field->key : ++field->window->field_counter;
     di_serv_message message = di_serv_begin("cf");
@@ -84,7 +82,7 @@ void create_field(di_field* field, di_text text) {
 }
 
 // True when the coordinate was given and is new.
-bool move_to(double& place, std::uint8_t& in_cells, double wanted) {
+static bool move_to(double& place, std::uint8_t& in_cells, double wanted) {
     if (wanted < 0 || di_same(place, wanted)) return false;
     place = wanted;
     in_cells = di_cells(wanted);
@@ -92,18 +90,16 @@ bool move_to(double& place, std::uint8_t& in_cells, double wanted) {
 }
 
 // Other texts stand in the grid's rows now.
-void forget_column_texts(const di_window& window, const di_field* grid) {
+static void forget_column_texts(const di_window& window, const di_field* grid) {
     for (const auto& field : window.fields)
         if (grid && field->type == di_grid_column && field->grid_key == grid->key) field->cached_row = no_row;
 }
 
-di_serv_message begin_rows(std::string_view command, int first_row, int last_row) {
+static di_serv_message begin_rows(std::string_view command, int first_row, int last_row) {
     return di_serv_begin(command)
         .put_int_if(first_row >= 0, first_row, 'F')
         .put_int_if(last_row >= 0, last_row, 'T');
 }
-
-}  // namespace
 
 di_serv_message di_serv_begin_for(std::string_view command, const di_field& field) {
     return di_serv_begin(command).put_int(field.client_id, 'I').put_int(field.window->client_id, 'P');

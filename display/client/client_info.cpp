@@ -15,10 +15,12 @@ std::string di_curr_function_code, di_curr_module_code;
 std::int16_t di_cancel_sort;
 std::uint8_t di_3d_static;
 
-static constexpr std::size_t longest_name = 29, longest_saved_area = 59, longest_saved_code = 9;
+constexpr std::size_t longest_name = 29, longest_saved_area = 59, longest_saved_code = 9;
 static std::string di_serv_saved_data_area, di_serv_saved_function_code, di_serv_saved_module_code;
 
 // --- status values ---
+
+namespace {
 
 enum status_value {
     status_tree_root = 1,
@@ -35,6 +37,8 @@ enum status_value {
     status_status_bar,
     status_function_keys,
 };
+
+}  // namespace
 
 static void tell(status_value value, std::string_view text, bool flag = false) {
     if (di_serv_connected()) di_serv_begin("ns").put_int(value, 'F').put_nonzero(flag, 'H').end_msg(text);

@@ -5,11 +5,9 @@
 #include "display/client/protocol.h"
 #include "display/internal.h"
 
-namespace {
-
 // `current` is the field that replies without a field id are about; without one, typed characters are keys.
 template <class Request>
-int ask(di_serv_wait& wait, const di_field* current, Request request) {
+static int ask(di_serv_wait& wait, const di_field* current, Request request) {
     di_window& window = *wait.window;
     const std::uint32_t current_id = current ? current->client_id : 0;
     for (bool again = false;; again = true) {
@@ -25,14 +23,14 @@ int ask(di_serv_wait& wait, const di_field* current, Request request) {
 }
 
 // What the user has typed is what the client shows.
-void keep_entry(di_field* field, const std::string& text, int row) {
+static void keep_entry(di_field* field, const std::string& text, int row) {
     if (di_serv_same_data(field, text, row)) return;
     if (di_serv.echo_input) di_serv_begin_for("uf", *field).end_msg(text);
     di_serv_keep_text(field, text, row);
 }
 
 // The client sends all that stands in the field, also when the user has changed only a part.
-di_entry_origin compare_with_shown(const di_field& field, std::string_view text, int row) {
+static di_entry_origin compare_with_shown(const di_field& field, std::string_view text, int row) {
     if (!di_serv_same_data(&field, field.text, row)) return {};
     const auto [differs, shown] =
         std::mismatch(text.rbegin(), text.rend(), field.text.rbegin(), field.text.rend());
@@ -41,8 +39,8 @@ di_entry_origin compare_with_shown(const di_field& field, std::string_view text,
             .taken = static_cast<std::size_t>(differs - text.rbegin())};
 }
 
-int input_text(std::string_view command, di_field* field, int row, std::span<char> buffer, int length,
-               int flags) {
+static int input_text(std::string_view command, di_field* field, int row, std::span<char> buffer, int length,
+                      int flags) {
     if (!field->client_id) di_serv_act_fld(field, {}, 0);
     buffer = buffer.first(std::min<std::size_t>(std::max(length, 0), buffer.size()));
     di_serv_wait wait{di_serv_wait::text_input, field->window, buffer.size()};
@@ -60,8 +58,6 @@ int input_text(std::string_view command, di_field* field, int row, std::span<cha
 }
 
 constexpr std::size_t short_text = 40;
-
-}  // namespace
 
 int di_serv_input(di_field* field, std::span<char> buffer, int length, int flags) {
     return input_text("if", field, 0, buffer, length, flags);

@@ -16,12 +16,10 @@
 #include "display/process/notifications.h"
 #include "lib/base64.h"
 
-namespace {
-
 // Results that stay inside this file.
 constexpr int read_on = -9999, escape_seen = -9998, interrupted = -9996;
 
-int lost_client() {
+static int lost_client() {
     di_serv.lost = true;
     must_backout = 1;
     _no_output = 1;
@@ -30,13 +28,13 @@ int lost_client() {
 }
 
 // Does what signals have asked for: the key that ends the wait, if they do.
-int after_signal() {
+static int after_signal() {
     serve_signals_in_wait();
     if (backout_eintr || must_backout > 0) return di_key_cancel;
     return temp_timeout && have_timeout ? di_key_timeout : di_key_none;
 }
 
-int next_byte() {
+static int next_byte() {
     if (di_serv.lost || must_backout > 0 || _batched) return di_key_cancel;
     errno = 0;
     const int byte = read_input_byte();
@@ -45,7 +43,7 @@ int next_byte() {
 
 // --- keys ---
 
-int di_fn_key() {
+static int di_fn_key() {
     // clang-format off
     static constexpr int keys[] = {
         di_key_help, di_key_help2, di_key_command, di_key_finish, di_key_print_util, di_key_print_screen,
@@ -63,7 +61,7 @@ int di_fn_key() {
     return left ? left : di_key_none;
 }
 
-int plain_key(int byte, const di_serv_wait& wait) {
+static int plain_key(int byte, const di_serv_wait& wait) {
     const bool in_field = wait.window && wait.window->current_field;
     switch (byte) {
         case '\r': return di_key_enter;
@@ -83,7 +81,7 @@ int plain_key(int byte, const di_serv_wait& wait) {
 // --- replies ---
 
 // The rest of a line, of which at most `room` bytes are kept: 0, or what has cut it short.
-int read_line(std::string& text, std::size_t room, bool with_blanks) {
+static int read_line(std::string& text, std::size_t room, bool with_blanks) {
     for (;;) {
         const int byte = di_getchar_of_sequence();
         if (byte == '\r') return 0;
@@ -92,7 +90,7 @@ int read_line(std::string& text, std::size_t room, bool with_blanks) {
     }
 }
 
-int read_text(di_client_reply& reply, std::size_t room, bool in_base64) {
+static int read_text(di_client_reply& reply, std::size_t room, bool in_base64) {
     constexpr std::size_t longest_filter = 80, longest_launch = 511, longest_address = 29;
     if (reply.letter == 'f') room = longest_filter;
     if (reply.letter == 'l') room = longest_launch;
@@ -103,6 +101,8 @@ int read_text(di_client_reply& reply, std::size_t room, bool in_base64) {
     text = base64_decode(text.c_str()).substr(0, room);
     return end;
 }
+
+namespace {
 
 // The number that stands before a field's letter.
 struct reply_number {
@@ -120,7 +120,9 @@ struct reply_number {
     }
 };
 
-int di_client_reply::*field_of(int letter) {
+}  // namespace
+
+static int di_client_reply::*field_of(int letter) {
     switch (letter) {
         case 'I': return &di_client_reply::field_id;
         case 'P': return &di_client_reply::window_id;
@@ -135,7 +137,7 @@ int di_client_reply::*field_of(int letter) {
 }
 
 // 0 for a whole reply.
-int read_fields(di_client_reply& reply, std::size_t room) {
+static int read_fields(di_client_reply& reply, std::size_t room) {
     for (reply_number number;;) {
         const int byte = di_getchar_of_sequence();
         if (byte == '\r') return 0;
@@ -162,14 +164,14 @@ int read_fields(di_client_reply& reply, std::size_t room) {
 }
 
 // A notice that is shown while a service is awaited has waits of its own, and the answer may come to them.
-std::optional<di_client_reply>* late_answer;
+static std::optional<di_client_reply>* late_answer;
 constexpr std::size_t longest_late_text = 0x10000;
 
-int act_on(const di_client_reply& reply, di_serv_wait& wait) {
+static int act_on(const di_client_reply& reply, di_serv_wait& wait) {
     return di_serv_act_on(reply, wait).value_or(read_on);
 }
 
-int di_serv_read_reply(di_serv_wait& wait) {
+static int di_serv_read_reply(di_serv_wait& wait) {
     di_client_reply reply;
     int letter = reply.letter = di_getchar_of_sequence();
     if (letter == 'm') letter = reply.mouse_event = di_getchar_of_sequence();
@@ -181,7 +183,7 @@ int di_serv_read_reply(di_serv_wait& wait) {
     return read_on;
 }
 
-int escape_key(di_serv_wait& wait) {
+static int escape_key(di_serv_wait& wait) {
     const int letter = di_getchar_of_sequence();
     switch (letter) {
         case 'E': return di_key_last_row;
@@ -203,7 +205,7 @@ int escape_key(di_serv_wait& wait) {
 }
 
 // An input request is repeated after a signal. A service can't be asked twice: its answer is still to come.
-int interrupted_wait(di_serv_wait& wait) {
+static int interrupted_wait(di_serv_wait& wait) {
     const scoped_value in_entry(di_in_entry, wait.purpose == di_serv_wait::text_input);
     if (wait.purpose != di_serv_wait::service) return after_signal();
     std::optional<di_client_reply> answer;
@@ -216,8 +218,6 @@ int interrupted_wait(di_serv_wait& wait) {
     if (answer) return act_on(*answer, wait);
     return key == di_key_none ? read_on : key;
 }
-
-}  // namespace
 
 int di_getchar() {
     const int byte = next_byte();

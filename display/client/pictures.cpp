@@ -21,9 +21,12 @@ struct picture {
 };
 
 constexpr std::size_t most_cached = 50;
-std::vector<picture> di_bitmap_cache;  // what the client is known to hold, the last one used first
 
-void add_bitmap_to_local_cache(const picture& added) {
+}  // namespace
+
+static std::vector<picture> di_bitmap_cache;  // what the client is known to hold, the last one used first
+
+static void add_bitmap_to_local_cache(const picture& added) {
     const auto known = std::ranges::find(di_bitmap_cache, added.path, &picture::path);
     if (known != di_bitmap_cache.end()) {
         known->changed = added.changed;
@@ -33,14 +36,14 @@ void add_bitmap_to_local_cache(const picture& added) {
     di_bitmap_cache.insert(di_bitmap_cache.begin(), added);
 }
 
-bool is_bitmap_in_local_cache(const picture& wanted) {
+static bool is_bitmap_in_local_cache(const picture& wanted) {
     const auto found = std::ranges::find(di_bitmap_cache, wanted);
     if (found == di_bitmap_cache.end()) return false;
     std::rotate(di_bitmap_cache.begin(), found, found + 1);
     return true;
 }
 
-bool client_holds(const picture& wanted) {
+static bool client_holds(const picture& wanted) {
     if (is_bitmap_in_local_cache(wanted)) return true;
     di_serv_begin("si").put_int(1, 'F').put_int(wanted.changed, 'D').end_msg(wanted.path);
     if (di_serv_reply() < 1) return false;
@@ -48,18 +51,16 @@ bool client_holds(const picture& wanted) {
     return true;
 }
 
-bool is_workstation_path(std::string_view path) {
+static bool is_workstation_path(std::string_view path) {
     if (path.size() < 2) return false;
     const bool names_server = path.substr(0, 2).find_first_not_of("/\\") == path.npos;
     return names_server || (std::isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':');
 }
 
-std::uint32_t change_time(const std::string& path) {
+static std::uint32_t change_time(const std::string& path) {
     struct stat file {};
     return stat(path.c_str(), &file) == 0 ? static_cast<std::uint32_t>(file.st_mtime) : 0;
 }
-
-}  // namespace
 
 std::string di_serv_encode_file(bool image, const std::string& path, std::string_view data) {
     const std::string reference = "f," + path;

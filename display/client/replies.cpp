@@ -16,54 +16,52 @@ int _zorclient_minor_ver, di_login_session_id;
 std::string zorclient_address;
 std::uint8_t di_use_winhelp;
 
-namespace {
-
 using result = std::optional<int>;
 constexpr result read_on;
 
-int refused() {
+static int refused() {
     disp_beep();
     return di_key_none;
 }
 
-di_field* field_with_id(const di_window* window, int id) {
+static di_field* field_with_id(const di_window* window, int id) {
     if (!window || !id) return nullptr;
     for (const auto& field : window->fields)
         if (field->client_id == static_cast<std::uint32_t>(id)) return field.get();
     return nullptr;
 }
 
-di_key key_of(const di_field* field) {
+static di_key key_of(const di_field* field) {
     return field ? field->key : 0;
 }
 
 // On a check box or radio button the flag is its value, which the program changes when it takes the click.
-void mark_pressed(di_field* field) {
+static void mark_pressed(di_field* field) {
     if (field && field->type != di_check_box_field && field->type != di_radio_button)
         field->flags |= di_fld_chosen;
 }
 
-int hot_key(int value) {
+static int hot_key(int value) {
     return value | ~0x7FFF;
 }
 
 // Programs calculate with these.
-int as_position(int value) {
+static int as_position(int value) {
     return std::min(value, 0x7FFF);
 }
 
-void point_at(const di_client_reply& reply, const di_field& field) {
+static void point_at(const di_client_reply& reply, const di_field& field) {
     x_mouse_row = reply.row >= 0 ? as_position(reply.row) : field.row + field.window->row;
     x_mouse_col = reply.column >= 0 ? as_position(reply.column) : field.col + field.window->col;
     x_field_id = field.key;
 }
 
-void take_text(const di_client_reply& reply, di_serv_wait& wait) {
+static void take_text(const di_client_reply& reply, di_serv_wait& wait) {
     wait.text = reply.text.value_or("").substr(0, wait.room);
 }
 
 // The user has left the field by a key or a click, which the next input call gives.
-void note_pending_key(const di_client_reply& reply, const di_window* window) {
+static void note_pending_key(const di_client_reply& reply, const di_window* window) {
     constexpr int ok_pressed = 0x2;
     have_pending_key = static_cast<std::int16_t>(reply.code);
     if (reply.code & (ok_pressed | di_pending_select | di_pending_clicked)) {
@@ -77,21 +75,21 @@ void note_pending_key(const di_client_reply& reply, const di_window* window) {
     }
 }
 
-result entered_data(const di_client_reply& reply, di_serv_wait& wait, const di_field* field) {
+static result entered_data(const di_client_reply& reply, di_serv_wait& wait, const di_field* field) {
     if (reply.code >= 0) note_pending_key(reply, wait.window);
     if (!field) return refused();
     take_text(reply, wait);
     return static_cast<int>(wait.text.size());
 }
 
-result answer(const di_client_reply& reply, di_serv_wait& wait) {
+static result answer(const di_client_reply& reply, di_serv_wait& wait) {
     if (wait.purpose == di_serv_wait::text_input) return di_key_none;  // it would pass for a length
     take_text(reply, wait);
     return reply.code >= 0 ? reply.code : reply.text.has_value();
 }
 
 // A list begins without I and F, gets an entry for each I, and ends with F alone.
-result filter(const di_client_reply& reply, const di_field* field) {
+static result filter(const di_client_reply& reply, const di_field* field) {
     if (reply.field_id) {
         if (!di_filters || !field) return read_on;
         const bool coloured = reply.foreground >= 0 && reply.background >= 0;
@@ -106,7 +104,7 @@ result filter(const di_client_reply& reply, const di_field* field) {
 }
 
 // Likewise.
-result sort_order(const di_client_reply& reply, const di_field* field) {
+static result sort_order(const di_client_reply& reply, const di_field* field) {
     static std::size_t count;
     if (reply.field_id && count < di_most_sort_columns) {
         if (!field) return read_on;
@@ -122,7 +120,7 @@ result sort_order(const di_client_reply& reply, const di_field* field) {
 }
 
 // The user has closed the program's window: what is open in it unwinds.
-int close_program(const di_client_reply& reply, di_window* window) {
+static int close_program(const di_client_reply& reply, di_window* window) {
     constexpr unsigned seconds_to_unwind = 5;
     if (!window || window->client_id != static_cast<std::uint32_t>(reply.window_id)) return di_key_none;
     window->style |= di_win_ends_stop_all;
@@ -131,7 +129,7 @@ int close_program(const di_client_reply& reply, di_window* window) {
     return di_key_cancel;
 }
 
-int command(const di_client_reply& reply, di_window* window) {
+static int command(const di_client_reply& reply, di_window* window) {
     enum { close = 1, find = 3, edit_links, run_links, export_grid, export_report, export_custom };
     switch (reply.code) {
         case close: return close_program(reply, window);
@@ -145,7 +143,7 @@ int command(const di_client_reply& reply, di_window* window) {
     }
 }
 
-int mouse_event(const di_client_reply& reply, di_field* field) {
+static int mouse_event(const di_client_reply& reply, di_field* field) {
     if (reply.row >= 0) x_mouse_row = as_position(reply.row);
     if (reply.column >= 0) x_mouse_col = as_position(reply.column);
     x_field_id = reply.field_id ? key_of(field) : 0;
@@ -160,7 +158,7 @@ int mouse_event(const di_client_reply& reply, di_field* field) {
     }
 }
 
-result version(const di_client_reply& reply) {
+static result version(const di_client_reply& reply) {
     enum { has_help_viewer = 1, draws_3d = 2, wants_mail_notices = 4, takes_base64 = 8 };
     if (reply.version != 0) _zorclient_version = reply.version;
     if (reply.code >= 0) _zorclient_minor_ver = reply.code;
@@ -176,7 +174,7 @@ result version(const di_client_reply& reply) {
 }
 
 // The replies that mean nothing without their field.
-int about_field(const di_client_reply& reply, di_field& field) {
+static int about_field(const di_client_reply& reply, di_field& field) {
     switch (reply.letter) {
         case 'a': di_aggr_id = field.key; return di_key_column_aggregate;
         case 'c': x_field_id = field.key; return di_key_correct_field;
@@ -189,8 +187,6 @@ int about_field(const di_client_reply& reply, di_field& field) {
             return field.type == di_button_field ? di_key_mouse_moved : di_key_mouse_select;
     }
 }
-
-}  // namespace
 
 std::optional<int> di_serv_act_on(const di_client_reply& reply, di_serv_wait& wait) {
     di_window* const window = wait.window;

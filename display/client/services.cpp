@@ -160,7 +160,11 @@ int di_serv_file_trans(int transfer, di_transfer_type type, std::string_view dat
 
 // --- the report viewer ---
 
+namespace {
+
 enum viewer_function { view_start = 1, view_pages, view_end, view_print, view_pages_sent };
+
+}  // namespace
 
 static di_serv_message begin_view(viewer_function function, int transfer) {
     return di_serv_begin("xv").put_int(function, 'F').put_int(transfer, 'I');

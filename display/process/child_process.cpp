@@ -61,6 +61,8 @@ static std::string shell_name(const std::string& file) {
     return "/bin/sh";
 }
 
+namespace {
+
 // Everything an exec needs, made before a fork so that the child only makes system calls.
 struct prepared_program {
     std::string file;
@@ -84,6 +86,8 @@ struct prepared_program {
             execve(script_arguments[0].c_str(), script_argv.data(), variables);
     }
 };
+
+}  // namespace
 
 // Groups go first: without the user's rights they couldn't be changed any more.
 static bool drop_rights() {

@@ -10,6 +10,8 @@
 #include "lib/site/paths.h"
 #include "tests/support/test_screen.h"
 
+namespace {
+
 class children : public test_screen {
   protected:
     std::filesystem::path folder;
@@ -34,6 +36,8 @@ class children : public test_screen {
         return {std::istreambuf_iterator<char>(file), {}};
     }
 };
+
+}  // namespace
 
 TEST_F(children, run_programs_and_scripts_of_any_kind) {
     const std::string out = folder / "out";

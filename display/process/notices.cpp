@@ -31,7 +31,7 @@ static std::atomic<std::time_t> talk_came_at;
 static volatile std::sig_atomic_t alarm_fired;
 static_assert(std::atomic<std::time_t>::is_always_lock_free);
 
-static constexpr int answer_seconds = 15;  // how long the other side waits
+constexpr int answer_seconds = 15;  // how long the other side waits
 
 void mail_signal(int) {
     mail_came = 1;
@@ -74,7 +74,7 @@ static bool is_mail_due() {
 
 using notice_clock = std::chrono::steady_clock;
 
-static const std::string diary_warning = "Diary appointment warning";
+const std::string diary_warning = "Diary appointment warning";
 static std::vector<std::string> unread;    // each text once; the last one is next or stands on the line
 static notice_clock::time_point shown_at;  // the last one; beyond all time when it must come again
 
@@ -144,6 +144,8 @@ static conversation_answer ask_for_conversation(const std::string& caller) {
     return wanted ? conversation_answer::accepted : conversation_answer::refused;
 }
 
+namespace {
+
 // Anybody can ring as often as he likes, and his questions could keep a user from all work. So whoever wasn't
 // answered is refused unseen for a while. For the super-user there is no end to patience.
 class patience {
@@ -161,6 +163,8 @@ class patience {
     std::string last_caller;
     std::time_t quiet_until = 0;
 };
+
+}  // namespace
 
 static patience with_callers;
 static std::string ringing;  // the caller who waits for an answer

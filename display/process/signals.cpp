@@ -16,7 +16,7 @@ volatile std::sig_atomic_t io_sig;
 volatile std::sig_atomic_t di_timeout_in_backout;
 volatile std::sig_atomic_t stop_signal;
 
-static constexpr int ending_signals[] = {SIGINT, SIGQUIT, SIGHUP, SIGTERM, SIGXCPU};
+constexpr int ending_signals[] = {SIGINT, SIGQUIT, SIGHUP, SIGTERM, SIGXCPU};
 static std::atomic<std::uint64_t> let_through;  // bit per signal that may interrupt an I/O section
 static volatile std::sig_atomic_t end_signal;   // ends a screen program at the next safe point
 static volatile std::sig_atomic_t stop_all_over;

@@ -14,6 +14,8 @@
 #include "lib/site/user_registration.h"
 #include "tests/support/test_screen.h"
 
+namespace {
+
 class notices : public test_screen {
   protected:
     void SetUp() override {
@@ -30,6 +32,8 @@ class notices : public test_screen {
     static bool was_shown(const std::string& text) { return history.find(text) != std::string::npos; }
 };
 
+}  // namespace
+
 TEST_F(notices, come_again_until_a_key_follows_once_they_could_be_read) {
     const auto is_told = [](std::chrono::seconds key_after) {
         history.clear();
@@ -40,7 +44,8 @@ TEST_F(notices, come_again_until_a_key_follows_once_they_could_be_read) {
     };
     using std::chrono::seconds;
     raise(SIGABRT);
-    EXPECT_TRUE(is_told(seconds(-60))) << "and the line is cleared by a key that was meant for something else";
+    EXPECT_TRUE(is_told(seconds(-60)))
+        << "and the line is cleared by a key that was meant for something else";
     EXPECT_TRUE(is_told(seconds(-60)));
     di_tell_notice("Backup at six");
     EXPECT_FALSE(is_told(seconds(5)));
@@ -77,10 +82,14 @@ TEST_F(notices, mail_is_silent_in_batch_runs) {
     safe();
 }
 
+namespace {
+
 struct queued_text {
     long type;
     char text[85];
 };
+
+}  // namespace
 
 TEST_F(notices, a_refused_conversation_is_answered_once) {
     const int queue = msgget(static_cast<key_t>(getpid() | 0x4D000000), IPC_CREAT | 0600);

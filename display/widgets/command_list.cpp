@@ -10,7 +10,11 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
+namespace {
+
 enum field { label, command, least_level, directory, mode, help, field_count };
+
+}  // namespace
 
 static std::array<std::string_view, field_count> split(std::string_view line, char separator) {
     std::array<std::string_view, field_count> fields;

@@ -22,8 +22,8 @@
 
 std::string cmnd_def_home;
 
-static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
-static constexpr int answer_column = 9;
+constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
+constexpr int answer_column = 9;
 
 // Null after a message.
 static window_owner open_window(std::uint32_t style, int rows, int columns, int row, int column,
@@ -163,7 +163,7 @@ static int choose_by_fast_key(const std::vector<site_command>& commands) {
     });
 }
 
-static constexpr int rows_of_a_column = 20;
+constexpr int rows_of_a_column = 20;
 
 // The distance between the columns. Commands that find no room in them are dropped.
 static int fit_columns(std::vector<site_command>& commands) {

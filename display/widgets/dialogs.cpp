@@ -4,8 +4,8 @@
 #include "display/internal.h"
 #include "lib/site/message_texts.h"
 
-static constexpr int box_button_width = 8;
-static constexpr std::uint32_t box_text_flags = di_fld_centred | di_fld_dim;
+constexpr int box_button_width = 8;
+constexpr std::uint32_t box_text_flags = di_fld_centred | di_fld_dim;
 
 // A window of the dialog's own over the current one; null, with a message, when there can't be one. What was
 // laid out for a larger screen moves up and to the left.
@@ -73,7 +73,7 @@ int confirm_proc(di_window*, int choice) {
     }
 }
 
-static constexpr int widest_line = 78, most_lines = 4;
+constexpr int widest_line = 78, most_lines = 4;
 
 int on_screen(int width) {
     return zorclient_mode ? width : std::min(width, DISP_COLS);

@@ -86,6 +86,8 @@ static int previous_editable(std::span<screen_field> table, int current) {
 
 // --- input ---
 
+namespace {
+
 struct form_input {
     di_window* window;
     std::span<screen_field> table;
@@ -107,6 +109,8 @@ struct form_input {
         current = index;
     }
 };
+
+}  // namespace
 
 int form_input::read() {
     screen_field& entry = table[current];

@@ -63,6 +63,8 @@ TEST_F(inputs, serve_help_once_and_hand_it_over_when_there_is_none) {
     EXPECT_EQ(disp_proc_fn(di_key_down), di_key_down);
 }
 
+namespace {
+
 class form_test : public test_screen {
   protected:
     std::string name, city = "Bern", note;
@@ -76,6 +78,8 @@ class form_test : public test_screen {
         return fields;
     }
 };
+
+}  // namespace
 
 TEST_F(form_test, is_entered_in_order) {
     auto fields = table();

@@ -1,6 +1,8 @@
 #include "display/widgets/dialogs.h"
 #include "tests/support/test_screen.h"
 
+namespace {
+
 // Lists of the texts "e0", "e1"... in a window that starts on screen row 2.
 class lists : public test_screen {
   protected:
@@ -38,6 +40,8 @@ class single_list : public lists {
         });
     }
 };
+
+}  // namespace
 
 TEST_F(single_list, shows_a_page_around_an_element) {
     struct {
@@ -103,6 +107,8 @@ TEST_F(single_list, follows_insertions_removals_and_clicks) {
     EXPECT_EQ(rev_mouse(), -1);
 }
 
+namespace {
+
 class column_list : public lists {
   protected:
     void start(int count) {
@@ -114,6 +120,8 @@ class column_list : public lists {
     }
     std::string page() const { return rows(2, 4, 1, 9) + " | " + rows(2, 4, 11, 9); }
 };
+
+}  // namespace
 
 TEST_F(column_list, shows_pages_of_places) {
     struct {
@@ -170,6 +178,8 @@ TEST_F(column_list, follows_insertions_and_removals) {
     EXPECT_EQ(page(), "e0 e1 e2 | e3< - -");
 }
 
+namespace {
+
 class pane_lists : public lists {
   protected:
     o2m_rev_pane one, many;
@@ -216,6 +226,8 @@ class pane_lists : public lists {
     std::string masters() const { return rows(1, 4, 1, 8); }
     std::string details() const { return rows(1, 3, 20, 8); }
 };
+
+}  // namespace
 
 TEST_F(pane_lists, start_on_the_element_s_row_or_the_last) {
     start(30, 2);

@@ -120,7 +120,7 @@ static std::string label_with_marker(const menu_button& entry) {
     return label.insert(0, 1, '&');
 }
 
-static constexpr std::uint32_t state_bits[] = {0, di_fld_highlighted, di_fld_highlighted | di_fld_chosen};
+constexpr std::uint32_t state_bits[] = {0, di_fld_highlighted, di_fld_highlighted | di_fld_chosen};
 
 void di_draw_button(di_window* window, std::span<menu_button> table, int index, menu_button_state state,
                     bool mode_bar, int button_width) {

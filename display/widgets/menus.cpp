@@ -11,6 +11,8 @@
 
 std::int16_t current_menu_opt;
 
+namespace {
+
 // One selection that is under way.
 struct selection {
     di_window* window;
@@ -55,6 +57,8 @@ struct selection {
         return all;
     }
 };
+
+}  // namespace
 
 // The hot key of one entry chooses it: its index. Of several the next one becomes current: -1.
 static int follow_hot_key(selection& menu, int& next, int key) {

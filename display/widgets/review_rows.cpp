@@ -90,7 +90,12 @@ void disp_rev_clear(di_window* window, di_field* review, int first_row, int last
 
 // --- column marks ---
 
+namespace {
+
 enum column_mark : std::uint8_t { mark_free, mark_start, mark_inside };
+
+}  // namespace
+
 static std::array<column_mark, 132> marks;
 
 void clear_rev_marks() {

@@ -25,6 +25,7 @@
 #include "spool/user_interface.h"
 
 namespace zorenq {
+
 namespace {
 
 constexpr int status_out_of_memory = -7;
@@ -38,12 +39,14 @@ struct command_line {
     std::optional<std::string> file;
 };
 
-[[noreturn]] void usage(const std::string& program) {
+}  // namespace
+
+[[noreturn]] static void usage(const std::string& program) {
     message("%s %s [-a] [-e directory] file.enq", text_of(builder_text::usage), program.c_str());
     tidy_up(status_failed);
 }
 
-command_line read_command_line(const arg_vector& words) {
+static command_line read_command_line(const arg_vector& words) {
     command_line given;
     for (std::size_t next = 1; next < words.size();) {
         const std::string& word = words[next++];
@@ -64,7 +67,7 @@ command_line read_command_line(const arg_vector& words) {
     return given;
 }
 
-void install_hooks() {
+static void install_hooks() {
     hooks.texts = builder_texts;
     install_user_interface();
     db_install_hooks();
@@ -73,7 +76,7 @@ void install_hooks() {
     show_reports_on_screen();
 }
 
-void start_program(const std::string& program) {
+static void start_program(const std::string& program) {
     get_talven();
     end_tidily_on_signals();
     init_disp_int();
@@ -96,7 +99,7 @@ void start_program(const std::string& program) {
 
 // The file to edit, which is asked for and created when it is a directory, is missing, or is to be added and
 // has a text already.
-std::optional<std::string> settle_file(std::string path, bool add) {
+static std::optional<std::string> settle_file(std::string path, bool add) {
     if (path.ends_with('/') || path.ends_with('\\')) return askfile(path);
     if (!path.ends_with(enquiry_extension)) path += enquiry_extension;
     std::error_code error;
@@ -105,7 +108,7 @@ std::optional<std::string> settle_file(std::string path, bool add) {
     return askfile(path);
 }
 
-void edit_file(di_window* window, const std::string& path, bool add) {
+static void edit_file(di_window* window, const std::string& path, bool add) {
     const std::optional<std::string> settled = settle_file(path, add);
     if (!settled) return;
     enquiry_path = *settled;
@@ -116,7 +119,7 @@ void edit_file(di_window* window, const std::string& path, bool add) {
 }
 
 // An enquiry that is given up or interrupted leads back to the list. Other signals end the program.
-void run_file_manager(di_window* window) {
+static void run_file_manager(di_window* window) {
     for (;;) {
         close_dict();
         disp_clear(window);
@@ -131,7 +134,7 @@ void run_file_manager(di_window* window) {
     }
 }
 
-int run(const arg_vector& words) {
+static int run(const arg_vector& words) {
     try {
         start_program(words[0]);
         const command_line given = read_command_line(words);
@@ -150,7 +153,7 @@ int run(const arg_vector& words) {
 }
 
 // A further signal, or a failure, can come back here from inside a step. The steps behind it are still taken.
-[[noreturn]] void leave(int status) {
+[[noreturn]] static void leave(int status) {
     static constexpr void (*steps[])() = {[] { close_dict(); }, end_disp_int, end_utab,
                                           [] { io_terminate(0); }};
     static const int first_status = status;
@@ -160,7 +163,6 @@ int run(const arg_vector& words) {
     std::exit(first_status);
 }
 
-}  // namespace
 }  // namespace zorenq
 
 int main(int count, char** words) {

@@ -10,7 +10,7 @@
 #include "enquiry/common/result_size.h"
 #include "lib/scoped_value.h"
 
-static constexpr int deepest_nesting = 100;
+constexpr int deepest_nesting = 100;
 
 void expression_size::add(field_desc desc) {
     if (is_numeric(desc)) {

@@ -25,6 +25,8 @@ struct expression_text : testing::Test {
     scoped_value<bool> quotes{put_quote, true};
 };
 
+}  // namespace
+
 TEST_F(expression_text, sizes_are_the_widest_that_was_met) {
     const struct {
         const char* text;
@@ -54,5 +56,3 @@ TEST_F(expression_text, lines_follow_the_source_and_are_split_between_words) {
     ASSERT_TRUE(reader.read());
     EXPECT_EQ(reader.lines, (std::vector<std::string>{"count (*) > ", literal + " + ", literal + ' '}));
 }
-
-}  // namespace

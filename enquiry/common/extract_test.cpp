@@ -6,12 +6,10 @@
 
 #include "lib/values/value_stack.h"
 
-namespace {
-
 using bytes = std::vector<std::uint8_t>;
 constexpr int record_length = 10, second = xtr_header::size + xtr_descriptor::size;
 
-bytes sample() {
+static bytes sample() {
     const xtr_column columns[] = {
         {.name = "a_name_of_just_thirty_letters_", .desc = 4, .length = 4, .drill = "zorrun show"},
         {.name = "qty",
@@ -27,7 +25,7 @@ bytes sample() {
     return file;
 }
 
-xtr_fault open_bytes(xtr_reader& reader, const bytes& content) {
+static xtr_fault open_bytes(xtr_reader& reader, const bytes& content) {
     std::string name;
     const file_descriptor file = open_work_file(name);
     write_all(file.get(), text_view(content.data(), static_cast<int>(content.size())));
@@ -72,5 +70,3 @@ TEST(extract, a_damaged_one_is_refused) {
         EXPECT_EQ(open_bytes(reader, file), fault);
     }
 }
-
-}  // namespace

@@ -4,7 +4,7 @@
 #include "enquiry/common/expression_text.h"
 #include "language/function_table.h"
 
-static constexpr struct function_size {
+constexpr struct function_size {
     word_id function;
     operand_size result;
 } own_sizes[] = {

@@ -14,7 +14,7 @@
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
-static constexpr std::size_t word_size = sizeof(std::uint64_t);
+constexpr std::size_t word_size = sizeof(std::uint64_t);
 
 [[noreturn]] static void sort_failure(const std::string& text) {
     format_message2("sort: %s", text.c_str());

@@ -13,14 +13,12 @@
 #include "lib/program_hooks.h"
 #include "lib/values/value_stack.h"
 
-namespace {
-
 constexpr field_desc name_desc = 11, amount_desc = make_desc(fd_packed | fd_signed, 4, 2);
 constexpr field_desc sum_desc = signed_float_desc(10, 2);
 constexpr int amount_at = 11, sum_at = 15, serial_at = 23;
 using row = std::array<std::uint8_t, 27>;
 
-std::vector<row> random_rows(std::uint32_t count) {
+static std::vector<row> random_rows(std::uint32_t count) {
     std::mt19937 random(count);
     const char* const names[] = {"CUSTOMER A ", "CUSTOMER\0xy", "CUSTOMER   ", "CUSTOMER \xC4 ",
                                  "ADAMS      "};
@@ -36,7 +34,7 @@ std::vector<row> random_rows(std::uint32_t count) {
     return rows;
 }
 
-int compare_values(const row& a, const row& b, const sort_key& key) {
+static int compare_values(const row& a, const row& b, const sort_key& key) {
     if (!is_numeric(key.desc))
         return cmp(text_view(&a[key.offset], key.desc), text_view(&b[key.offset], key.desc));
     double left, right;
@@ -45,7 +43,8 @@ int compare_values(const row& a, const row& b, const sort_key& key) {
     return cmp(left, right);
 }
 
-std::vector<row> sorted(const std::vector<row>& rows, const std::vector<sort_key>& keys, std::size_t memory) {
+static std::vector<row> sorted(const std::vector<row>& rows, const std::vector<sort_key>& keys,
+                               std::size_t memory) {
     row_sort sort(sizeof(row), keys, memory);
     for (const row& one : rows) sort.add(one.data());
     std::vector<row> result;
@@ -75,7 +74,7 @@ TEST(row_sort, gives_the_order_of_a_stable_sort_with_the_systems_comparisons_in_
         }
 }
 
-void show_messages_on_standard_error() {
+static void show_messages_on_standard_error() {
     hooks.message = [](const std::string& text) { std::fputs(text.c_str(), stderr); };
 }
 
@@ -96,5 +95,3 @@ TEST(row_sort, failures_end_the_program_with_a_message) {
     EXPECT_EXIT((allow_small_files_only(), sort_over_runs()), ends, "sort: error writing new work file");
     EXPECT_EXIT((setenv("TMPDIR", "/nowhere", 1), sort_over_runs()), ends, "sort: can't create /nowhere");
 }
-
-}  // namespace

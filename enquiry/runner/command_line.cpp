@@ -20,19 +20,21 @@ struct word_list {
     }
 };
 
-void send_to(destination to) {
+}  // namespace
+
+static void send_to(destination to) {
     run.to = to;
     run.ask_to_screen = false;
 }
 
-void run_unattended(destination to) {
+static void run_unattended(destination to) {
     send_to(to);
     _batched = 1;
     run.no_pause = true;
     run.send_to_batch = false;
 }
 
-bool html_option(html_form form, word_list& rest) {
+static bool html_option(html_form form, word_list& rest) {
     run_unattended(destination::spool_file);
     run.html = form;
     if (!rest.take(run.html_file)) return false;
@@ -41,7 +43,7 @@ bool html_option(html_form form, word_list& rest) {
     return rest.take(run.html_format_file);
 }
 
-bool take_option(char letter, word_list& rest) {
+static bool take_option(char letter, word_list& rest) {
     switch (letter) {
         case 'e': run_unattended(destination::bars_on_output); return true;
         case 'l': run_unattended(destination::commas_on_output); return true;
@@ -69,8 +71,6 @@ bool take_option(char letter, word_list& rest) {
         default: return false;
     }
 }
-
-}  // namespace
 
 bool read_command_line(const std::vector<std::string>& words) {
     word_list rest{words};

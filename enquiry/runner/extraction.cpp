@@ -28,8 +28,10 @@ class counted_rows final : public row_output {
     long& count;
 };
 
+}  // namespace
+
 // A check must leave the file or sheet of the last run alone.
-std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
+static std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
     if (run.is_filter())
         return text_lines(columns,
                           run.to == destination::bars_on_output ? separated_by::bars : separated_by::commas);
@@ -42,7 +44,7 @@ std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
 }
 
 // Other programs go on with these rows, so half of them is no result.
-bool is_exported() {
+static bool is_exported() {
     const output_format format = enquiry.format;
     return run.is_filter() ||
            (!run.check_only && format != output_format::list && format != output_format::report);
@@ -50,7 +52,7 @@ bool is_exported() {
 
 // An interrupt ends the reading only: what was read for a list or report is still sorted and shown.
 template <class Reading>
-void read_until_interrupted(Reading read) {
+static void read_until_interrupted(Reading read) {
     try {
         if (!run.check_only) read();
     } catch (const interruption&) {
@@ -63,7 +65,7 @@ void read_until_interrupted(Reading read) {
     }
 }
 
-void select_rows(query_head& head, row_output& output) {
+static void select_rows(query_head& head, row_output& output) {
     row_stages stages(head, output);
     bool has_rows = false;
     read_until_interrupted([&] {
@@ -81,7 +83,7 @@ void select_rows(query_head& head, row_output& output) {
     if (run.cut_by == 0 || head.kind != statement_kind::select) stages.first().finish();
 }
 
-long run_statement(query_head& head) {
+static long run_statement(query_head& head) {
     long count = 0;
     std::unique_ptr<row_output> output;
     if (head.kind == statement_kind::insert) output = inserted_rows(head, count);
@@ -102,7 +104,7 @@ long run_statement(query_head& head) {
     return count;
 }
 
-runner_text verb_of(statement_kind kind) {
+static runner_text verb_of(statement_kind kind) {
     switch (kind) {
         case statement_kind::insert: return runner_text::inserted;
         case statement_kind::update: return runner_text::updated;
@@ -110,8 +112,6 @@ runner_text verb_of(statement_kind kind) {
         default: return runner_text::extracted;
     }
 }
-
-}  // namespace
 
 void extract_no_rows() {
     place_columns(enquiry.statement());

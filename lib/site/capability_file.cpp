@@ -12,29 +12,27 @@
 
 cap_escape_decoder parse_cap_escape = decode_cap_escape;
 
-namespace {
-
-bool is_blank(char c) {
+static bool is_blank(char c) {
     return c == ' ' || c == '\t';
 }
 
-void skip_blanks(std::string_view& text) {
+static void skip_blanks(std::string_view& text) {
     while (!text.empty() && is_blank(text[0])) text.remove_prefix(1);
 }
 
-void skip_past_comma(std::string_view& text) {
+static void skip_past_comma(std::string_view& text) {
     text.remove_prefix(std::min(text.find(','), text.size()));
     if (!text.empty()) text.remove_prefix(1);
 }
 
 // An entry begins in the first column; its further lines are indented.
-bool begins_entry(std::string_view line) {
+static bool begins_entry(std::string_view line) {
     const char c = line.empty() ? ' ' : upper_letter(line[0]);
     return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
 }
 
 // Whether a line's names, "laser|lp1, ...", include the entry's, in letters of either case.
-bool cap_entry_match(std::string_view line, std::string_view entry) {
+static bool cap_entry_match(std::string_view line, std::string_view entry) {
     line = line.substr(0, line.find(','));
     while (true) {
         std::string_view name = line.substr(0, line.find('|'));
@@ -48,6 +46,8 @@ bool cap_entry_match(std::string_view line, std::string_view entry) {
         if (is_last) return false;
     }
 }
+
+namespace {
 
 struct cap_reader {
     std::ifstream file;
@@ -87,6 +87,8 @@ struct cap_reader {
     std::string take_text(cap_kind kind);
     bool parse_cap_value(const cap_item& item);
 };
+
+}  // namespace
 
 // Takes a quoted text, or one up to the next comma, off the line.
 std::string cap_reader::take_text(cap_kind kind) {
@@ -136,8 +138,6 @@ bool cap_reader::parse_cap_value(const cap_item& item) {
     skip_blanks(rest);
     return rest.empty() || rest[0] == ',';
 }
-
-}  // namespace
 
 std::size_t decode_cap_escape(std::string_view text, std::size_t position, std::string& value) {
     const char c = text[position];

@@ -2,6 +2,8 @@
 
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct capabilities : installation {
     std::string dev, init, raw;
     std::int16_t level = 0, no_ff = 0;
@@ -17,6 +19,8 @@ struct capabilities : installation {
         return parse_cap(entry, "lib/printers", items, "zorprint");
     }
 };
+
+}  // namespace
 
 TEST_F(capabilities, an_entry_is_read_over_its_lines) {
     ASSERT_EQ(read("# printers\n\nother, dev=x\nLASER |lp1, dev=/dev/lp1, security#5,\n# a comment\n\n"

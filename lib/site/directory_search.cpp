@@ -6,9 +6,13 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
+namespace {
+
 struct directory_closer {
     void operator()(DIR* directory) const { closedir(directory); }
 };
+
+}  // namespace
 
 static std::unique_ptr<DIR, directory_closer> open_directory;
 static std::string wanted_pattern;

@@ -15,7 +15,7 @@
 #include "lib/text.h"
 
 // An address of the older kind as the newer one has it.
-static constexpr char before_old_address[] = "0000000000000000FFFF0000";
+constexpr char before_old_address[] = "0000000000000000FFFF0000";
 
 // As the system's tables of connections show it.
 static std::string table_end(const sockaddr_storage& end) {
@@ -30,11 +30,15 @@ static std::string table_end(const sockaddr_storage& end) {
                        unsigned{ntohs(ip6.sin6_port)});
 }
 
+namespace {
+
 struct table_ends {
     std::string own, peer;
 
     bool share_address() const { return own.substr(0, own.find(':')) == peer.substr(0, peer.find(':')); }
 };
+
+}  // namespace
 
 static std::optional<table_ends> ends_of(int socket) {
     sockaddr_storage own{}, peer{};

@@ -15,7 +15,7 @@
 #include "lib/file_contents.h"
 #include "lib/site/mailbox_path.h"
 
-static constexpr std::string_view prefix = ".in-hand";
+constexpr std::string_view prefix = ".in-hand";
 
 static std::string notes_directory() {
     const std::string inbox = private_inbox_path();

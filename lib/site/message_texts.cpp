@@ -13,7 +13,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
-static constexpr message_text sys_lang[] = {
+constexpr message_text sys_lang[] = {
 #define TEXT(name, number, text) {number, text},
 #include "lib/site/library_texts.inc"
 #undef TEXT

@@ -4,6 +4,8 @@
 
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct texts : installation {
     // Runs a check in a fresh process, because the language is settled once for each.
     void in_language(const char* language, bool (*check)()) {
@@ -24,6 +26,8 @@ struct texts : installation {
         return false;
     }
 };
+
+}  // namespace
 
 TEST_F(texts, come_from_the_tables) {
     static const message_text program_texts[] = {{10001, "%d records"}};

@@ -4,8 +4,6 @@
 #include <array>
 #include <ctime>
 
-namespace {
-
 constexpr std::string_view alphabet = "q7GdZ2mKxT0bRw5NjEu9HaVo3LyCf8PsXi1DnWk6BtMz4QeYgJrUcAvFlShOpI";
 constexpr unsigned letters = 62;
 static_assert(alphabet.size() == letters);
@@ -16,25 +14,29 @@ constexpr unsigned first_filler = 11, mix_addend = 0x2B7;
 constexpr unsigned third_rotation = 17, fourth_rotation = 41, seventh_rotation = 29;
 constexpr std::size_t salt_low = 3, salt_middle = 5, salt_high = 8;  // places in the stored form
 
-unsigned mapped(unsigned value, unsigned rotation) {
+static unsigned mapped(unsigned value, unsigned rotation) {
     return static_cast<unsigned char>(alphabet[(value + rotation) % letters]);
 }
 
 // What `mapped` was given; -1 for a stranger.
-int unmapped(char letter, unsigned rotation) {
+static int unmapped(char letter, unsigned rotation) {
     const std::size_t place = alphabet.find(letter);
     return place == alphabet.npos ? -1 : static_cast<int>((place + letters - rotation % letters) % letters);
 }
 
-unsigned rotation_of_salt(unsigned low_piece) {
+static unsigned rotation_of_salt(unsigned low_piece) {
     return 2 * low_piece + 1;
 }
+
+namespace {
 
 struct mixes {
     unsigned all, odd, sum, chain, early;
 };
 
-mixes mix(unsigned salt, unsigned rotation, std::string_view password) {
+}  // namespace
+
+static mixes mix(unsigned salt, unsigned rotation, std::string_view password) {
     std::array<unsigned, counted> c{};
     unsigned filler = first_filler;
     for (std::size_t i = 0; i < counted; ++i)
@@ -55,8 +57,6 @@ mixes mix(unsigned salt, unsigned rotation, std::string_view password) {
     made.chain ^= mapped(c[11], rotation);
     return made;
 }
-
-}  // namespace
 
 int zor_encrypt_seed() {
     constexpr unsigned step = 7919;

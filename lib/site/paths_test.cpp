@@ -6,7 +6,11 @@
 
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct paths : installation {};
+
+}  // namespace
 
 TEST_F(paths, dots_are_resolved) {
     const struct {

@@ -10,6 +10,8 @@
 #include "lib/site/paths.h"
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct profile : installation {
     std::string path() const { return talvendir + "profile"; }
     void start_with(const std::string& content) {
@@ -19,6 +21,8 @@ struct profile : installation {
     }
     ~profile() override { unsetenv("TALVENPROFILE"); }
 };
+
+}  // namespace
 
 TEST_F(profile, a_value_is_found_in_its_own_section_only) {
     start_with("[A]\nx = 1\n  y=2=3\r\n[B]\nz=4\n\nw=5\n[C\nv=6\n");

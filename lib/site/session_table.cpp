@@ -93,25 +93,27 @@ struct locked_table {
 // What went wrong with the table, told once it is closed.
 using table_error = std::string;
 
-byte_span bytes_of(utab_record& record, int offset, int length) {
+}  // namespace
+
+static byte_span bytes_of(utab_record& record, int offset, int length) {
     return byte_span(record).subspan(static_cast<std::size_t>(offset), static_cast<std::size_t>(length));
 }
 
-std::string_view text_of(const utab_record& record, int offset, int length) {
+static std::string_view text_of(const utab_record& record, int offset, int length) {
     return get_text(
         const_bytes(record).subspan(static_cast<std::size_t>(offset), static_cast<std::size_t>(length)));
 }
 
-std::string_view terminal_of(const utab_record& record) {
+static std::string_view terminal_of(const utab_record& record) {
     return text_of(record, utab_tty, utab_tty_bytes);
 }
 
-bool is_free(const utab_record& record) {
+static bool is_free(const utab_record& record) {
     return !process_exists(Get_L(record.data() + utab_pid));
 }
 
 // The terminal of this session: empty in batch and without one.
-std::string terminal_name() {
+static std::string terminal_name() {
     if (!terminal_override.empty()) return terminal_override;
     const char* name = _batched || !isatty(STDERR_FILENO) ? nullptr : ttyname(STDERR_FILENO);
     return std::string(name ? name : "").substr(0, utab_tty_bytes);
@@ -121,7 +123,7 @@ std::string terminal_name() {
 // session writes, or after more sessions than a machine has.
 constexpr off_t longest_table = off_t{1 << 16} * utab_bytes;
 
-bool ends_table(const utab_record& record, off_t at) {
+static bool ends_table(const utab_record& record, off_t at) {
     const bool is_empty = Get_L(record.data() + utab_pid) == 0 && terminal_of(record).empty();
     return is_empty || at >= longest_table;
 }
@@ -130,7 +132,7 @@ bool ends_table(const utab_record& record, off_t at) {
 // becomes `tab_rec`. Terminals reuse their own record only, batch and API sessions a free one of their kind,
 // and others none: they make the table long, so it is read in blocks. Without the lock, other sessions may
 // take the same free record. `slot` stays -1 where the record has to go to the end.
-bool find_slot(const locked_table& table, const std::string& terminal) {
+static bool find_slot(const locked_table& table, const std::string& terminal) {
     const bool shares_records = terminal.empty() || terminal == "<api>";
     const std::string wanted = terminal.empty() && _batched ? "<batched>" : terminal;
     slot = -1;
@@ -161,7 +163,7 @@ bool find_slot(const locked_table& table, const std::string& terminal) {
     return false;
 }
 
-void make_record(const std::string& terminal) {
+static void make_record(const std::string& terminal) {
     tab_rec = {};
     put_be32(tab_rec.data() + utab_login_time, static_cast<std::uint32_t>(std::time(nullptr)));
     put_text(bytes_of(tab_rec, utab_user, utab_user_bytes), user_name);
@@ -171,21 +173,21 @@ void make_record(const std::string& terminal) {
 
 // Anybody can empty the table, or write there what he likes. A record that is gone is written again, at the
 // end.
-bool is_still_there(const locked_table& table, utab_record& record) {
+static bool is_still_there(const locked_table& table, utab_record& record) {
     const bool found = table.read_at(slot, record) && terminal_of(record) == terminal_of(tab_rec);
     if (!found) slot = -1;
     return found;
 }
 
 // Reads the record again, which other sessions on this terminal may have changed.
-bool read_record_again(const locked_table& table) {
+static bool read_record_again(const locked_table& table) {
     utab_record record;
     const bool found = is_still_there(table, record);
     if (found) tab_rec = record;
     return found;
 }
 
-void put_directory(const std::string& directory) {
+static void put_directory(const std::string& directory) {
     const std::string host = hooks.use_network() == 1 ? hooks.host_name() : "";
     const std::string text = host.empty() ? directory : host + ":" + directory;
     put_text(bytes_of(tab_rec, utab_directory, utab_directory_bytes), text);
@@ -194,7 +196,7 @@ void put_directory(const std::string& directory) {
 // Frees the record, or gives it back to the session that it was taken from. Sessions of one terminal need not
 // end in the order in which they began: one that ends while another holds the record marks it, so that the
 // holder does not bring the ended session back.
-void give_up_record() {
+static void give_up_record() {
     const std::int32_t holder = Get_L(tab_rec.data() + utab_pid);
     if (holder != getpid() && process_exists(holder)) {
         tab_rec[utab_outlived] = 1;
@@ -205,16 +207,16 @@ void give_up_record() {
     }
 }
 
-table_error write_record(const locked_table& table) {
+static table_error write_record(const locked_table& table) {
     if (slot < 0 ? (slot = table.append(tab_rec)) >= 0 : table.write_at(slot, tab_rec)) return {};
     return text_format("Error %d encountered writing to '%s'", errno, table.path().c_str());
 }
 
-table_error open_error() {
+static table_error open_error() {
     return text_format("Error %d encountered opening utab file '%s'", errno, locked_table::path().c_str());
 }
 
-table_error update_record(const std::string& program, const std::string& directory) {
+static table_error update_record(const std::string& program, const std::string& directory) {
     const locked_table table;
     if (table.fd < 0) return open_error();
 
@@ -241,8 +243,6 @@ table_error update_record(const std::string& program, const std::string& directo
     if (!error.empty() || program.empty()) slot = -1;
     return error;
 }
-
-}  // namespace
 
 utab_entry get_utab_entry(const utab_record& record) {
     return {.pid = Get_L(record.data() + utab_pid),

@@ -14,6 +14,8 @@
 #include "lib/text.h"
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct sessions : installation {
     void SetUp() override {
         installation::SetUp();
@@ -45,6 +47,8 @@ struct sessions : installation {
         return {bytes.begin(), bytes.end()};
     }
 };
+
+}  // namespace
 
 TEST_F(sessions, a_session_records_its_program_and_frees_the_record_at_its_end) {
     set_utab_tty("/dev/tty7");

@@ -4,6 +4,8 @@
 
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct settings : installation {
     std::string record = std::string(sysctrl_bytes, '\0');
     mode_t mask = umask(022);
@@ -21,6 +23,8 @@ struct settings : installation {
         installation::TearDown();
     }
 };
+
+}  // namespace
 
 TEST_F(settings, a_missing_or_short_control_file_ends_the_program) {
     EXPECT_EQ(end_status(zor_ctrl), -1);

@@ -11,7 +11,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 
-static constexpr int attempts = 1000;
+constexpr int attempts = 1000;
 
 static std::string private_directory;
 static pid_t private_directory_owner = 0;  // a forked child makes its own

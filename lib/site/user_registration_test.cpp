@@ -5,9 +5,13 @@
 
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct users : installation {
     const std::string login = getpwuid(getuid())->pw_name;
 };
+
+}  // namespace
 
 TEST_F(users, rights_follow_the_registration) {
     const struct {

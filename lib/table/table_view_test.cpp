@@ -5,10 +5,8 @@
 #include <algorithm>
 #include <vector>
 
-namespace {
-
 // A table of 104 bytes of code with one field named "total" and eight bytes of data.
-std::vector<std::uint8_t> small_table() {
+static std::vector<std::uint8_t> small_table() {
     std::vector<std::uint8_t> file(160 + 8);
     std::copy(std::begin(table_magic), std::end(table_magic), file.begin() + op_header::h_magic.at);
     put(file.data(), op_header::h_version, 3);
@@ -19,8 +17,6 @@ std::vector<std::uint8_t> small_table() {
     std::copy_n("total", 6, file.begin() + 140);
     return file;
 }
-
-}  // namespace
 
 TEST(table_view, a_table_is_checked_before_it_is_used) {
     struct {

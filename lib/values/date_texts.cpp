@@ -7,14 +7,14 @@
 #include "lib/site/settings.h"
 #include "lib/values/dates.h"
 
-namespace {
-
 constexpr int unset = -1;
 
 // Month names of other languages hold letters outside ASCII.
-bool is_letter(char c) {
+static bool is_letter(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c & 0x80);
 }
+
+namespace {
 
 struct text_reader {
     std::string_view text;
@@ -50,9 +50,11 @@ struct typed_date {
     int digits = 0;  // of the first number
 };
 
+}  // namespace
+
 // Reads the slots in the order of the date format; a month name may stand in either of the first two places.
 // 0 or an error.
-int read_slots(text_reader& reader, bool blank_separates, typed_date& date) {
+static int read_slots(text_reader& reader, bool blank_separates, typed_date& date) {
     bool named = false;
     reader.skip_blanks();
     if (is_letter(reader.peek())) {
@@ -95,7 +97,7 @@ int read_slots(text_reader& reader, bool blank_separates, typed_date& date) {
 }
 
 // One run of more than four digits holds a whole date.
-void unpack(typed_date& date) {
+static void unpack(typed_date& date) {
     if (date.digits < 5 || date.digits > 8 || date.month != unset || date.year != unset) return;
     const int year_part = date.digits > 6 ? 10000 : 100;
     const int packed = date.day;
@@ -106,7 +108,7 @@ void unpack(typed_date& date) {
 }
 
 // Fills in what was left out and checks the whole: the day number or an error.
-std::int32_t day_number_of(typed_date date) {
+static std::int32_t day_number_of(typed_date date) {
     int year;
     if (date.year == unset) {
         const auto today = static_cast<std::uint16_t>(ztime() / seconds_per_day + day_of_1970);
@@ -127,7 +129,7 @@ std::int32_t day_number_of(typed_date date) {
 }
 
 // Without `rest` the text must end with the date.
-std::int32_t read_date(std::string_view text, std::size_t* rest) {
+static std::int32_t read_date(std::string_view text, std::size_t* rest) {
     text_reader reader{text};
     typed_date date;
     if (const int error = read_slots(reader, rest == nullptr, date)) return error;
@@ -140,8 +142,6 @@ std::int32_t read_date(std::string_view text, std::size_t* rest) {
     unpack(date);
     return day_number_of(date);
 }
-
-}  // namespace
 
 int get_mmm(std::string_view text, std::size_t& position) {
     std::string word;

@@ -11,7 +11,7 @@
 
 std::uint16_t def_date = 0;
 
-static constexpr int first_year = 1900;
+constexpr int first_year = 1900;
 
 static bool is_leap(int year) {
     return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0;

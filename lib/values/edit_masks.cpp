@@ -8,16 +8,16 @@
 #include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
 
-namespace {
-
-bool holds(std::string_view mask, std::string_view fields) {
+static bool holds(std::string_view mask, std::string_view fields) {
     return mask.find_first_of(fields) != std::string_view::npos;
 }
 
-std::size_t number_width(std::string_view mask) {
+static std::size_t number_width(std::string_view mask) {
     return mask.size() + static_cast<std::size_t>(std::count_if(mask.begin(), mask.end(),
                                                                 [](char c) { return c == 'c' || c == 'd'; }));
 }
+
+namespace {
 
 // A currency sign or sign that moves right over leading zeros.
 struct floating_sign {
@@ -105,9 +105,12 @@ struct mask_writer {
     }
 };
 
+}  // namespace
+
 // `digits` are those of the mask, and more than it has room for. A whole number may still find room between
 // the mask's other characters; of any other, the last digits would be missed.
-std::string format_too_large(double value, std::string_view digits, int places, std::string_view mask) {
+static std::string format_too_large(double value, std::string_view digits, int places,
+                                    std::string_view mask) {
     const std::size_t width = number_width(mask);
     const int room = static_cast<int>(std::min<std::size_t>(width, 18));
     const std::size_t whole = digits.size() - static_cast<std::size_t>(places);
@@ -119,7 +122,7 @@ std::string format_too_large(double value, std::string_view digits, int places, 
     return std::string(width - text.size(), ' ') + text;
 }
 
-std::string format_number(double value, field_desc descriptor, std::string_view mask) {
+static std::string format_number(double value, field_desc descriptor, std::string_view mask) {
     const std::string overflow(number_width(mask), '?');
     if (fmt_val_have_overflow || !std::isfinite(value)) return overflow;
     std::string digits = rounded_digits(std::fabs(value), decimals(descriptor));
@@ -143,12 +146,16 @@ std::string format_number(double value, field_desc descriptor, std::string_view 
     return writer.text;
 }
 
+namespace {
+
 struct moment {
     std::uint16_t day_number;
     int seconds;
 };
 
-moment moment_of(double value, std::string_view mask, column_type type) {
+}  // namespace
+
+static moment moment_of(double value, std::string_view mask, column_type type) {
     const std::uint32_t number = double2ulong(value);
     const bool is_date =
         type == column_type::date || (!is_moment(type) && !holds(mask, "HhISP") && number <= 65535);
@@ -161,7 +168,7 @@ moment moment_of(double value, std::string_view mask, column_type type) {
             static_cast<int>(seconds % seconds_per_day)};
 }
 
-std::string format_date_time(double value, std::string_view mask, column_type type) {
+static std::string format_date_time(double value, std::string_view mask, column_type type) {
     const moment when = moment_of(value, mask, type);
     calendar_date date = convdate(when.day_number);
     const int month = date.month;
@@ -195,8 +202,6 @@ std::string format_date_time(double value, std::string_view mask, column_type ty
     const bool is_empty = when.day_number == 0 && when.seconds == 0 && holds(mask, "DMmYy");
     return is_empty ? std::string(text.size(), ' ') : text;
 }
-
-}  // namespace
 
 std::string fmt_numed_ex(double value, field_desc descriptor, std::string_view edit_mask, column_type type) {
     if (edit_mask.empty()) return fmt_val(value, descriptor, type);

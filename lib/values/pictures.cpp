@@ -12,15 +12,15 @@
 
 #include "lib/values/value_format.h"
 
-namespace {
-
 constexpr std::size_t longest_mask = 49;
 constexpr int most_digits = 18;
 constexpr int longest_alpha = 1023;
 
-bool is_one_of(char c, std::string_view characters) {
+static bool is_one_of(char c, std::string_view characters) {
     return characters.find(c) != std::string_view::npos;
 }
+
+namespace {
 
 struct picture_reader {
     std::string_view text;
@@ -69,6 +69,8 @@ struct picture_reader {
     bool take_part();
     int result();
 };
+
+}  // namespace
 
 // Digits, floating signs and insertion characters, all with a repeat count.
 bool picture_reader::take_number_part(char c) {
@@ -186,8 +188,6 @@ int picture_reader::result() {
     if (is_signed) form.desc |= fd_signed;
     return is_edited;
 }
-
-}  // namespace
 
 int picture(std::string_view text, picture_form& form) {
     form = {};

@@ -13,8 +13,6 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
-namespace {
-
 constexpr double two_to_64 = 18446744073709551616.0;
 constexpr double most_exact = 2e15;  // up to here the error of a decimal amount is less than a half
 constexpr std::uint8_t zero_exponent = 0xC0;
@@ -33,16 +31,16 @@ constexpr auto binary_widths = [] {
     return table;
 }();
 
-int all_digits(field_desc desc) {
+static int all_digits(field_desc desc) {
     return integer_digits(desc) + decimals(desc);
 }
 
-int digit_pairs(field_desc desc) {
+static int digit_pairs(field_desc desc) {
     return (integer_digits(desc) + 1) / 2 + (decimals(desc) + 1) / 2;
 }
 
 // Doubles hold 53 bits: the rest is cut, not rounded.
-double cut_to_double(std::int64_t value) {
+static double cut_to_double(std::int64_t value) {
     std::uint64_t magnitude =
         value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
     if (const int excess = 11 - std::countl_zero(magnitude); excess > 0)
@@ -51,7 +49,7 @@ double cut_to_double(std::int64_t value) {
     return value < 0 ? -result : result;
 }
 
-double get_binary(const std::uint8_t* field, field_desc desc) {
+static double get_binary(const std::uint8_t* field, field_desc desc) {
     const bool with_sign = desc & fd_signed;
     switch (binary_widths[all_digits(desc)]) {
         case 2: return with_sign ? static_cast<std::int16_t>(get_be16(field)) : get_be16(field);
@@ -67,7 +65,7 @@ double get_binary(const std::uint8_t* field, field_desc desc) {
     }
 }
 
-double get_digits(const std::uint8_t* field, field_desc desc) {
+static double get_digits(const std::uint8_t* field, field_desc desc) {
     const std::uint8_t* const end = field + all_digits(desc);
     if (field == end) return 0;
     const bool minus = *field == '-';
@@ -90,34 +88,35 @@ constexpr auto powers_of_hundred = [] {
     return table;
 }();
 
-std::uint64_t digits_of_word(std::uint64_t pairs) {
+static std::uint64_t digits_of_word(std::uint64_t pairs) {
     const std::uint64_t fours = (pairs >> 8 & 0x00FF00FF00FF00FF) * 100 + (pairs & 0x00FF00FF00FF00FF);
     const std::uint64_t eights = (fours >> 16 & 0x0000FFFF0000FFFF) * 10000 + (fours & 0x0000FFFF0000FFFF);
     return (eights >> 32) * 100000000 + (eights & 0xFFFFFFFF);
 }
 
 // Eight digits as four pairs. A multiplication moves what is too much for one part of the word to the next.
-std::uint32_t four_pairs(std::uint32_t digits) {
+static std::uint32_t four_pairs(std::uint32_t digits) {
     const std::uint64_t fours = digits + digits / 10000 * ((std::uint64_t{1} << 32) - 10000);
     const std::uint64_t hundreds = fours * 5243 >> 19 & 0x0000007F0000007F;  // each divided by 100
     const std::uint64_t pairs = fours + hundreds * (256 - 100);
     return static_cast<std::uint32_t>(pairs >> 16 | pairs);
 }
 
-std::uint64_t word_of_digits(std::uint64_t digits) {
+static std::uint64_t word_of_digits(std::uint64_t digits) {
     return std::uint64_t{four_pairs(static_cast<std::uint32_t>(digits / 100000000))} << 32 |
            four_pairs(static_cast<std::uint32_t>(digits % 100000000));
 }
 
 // So many pairs as an integer. Those of a negative number are stored as what they lack to 99.
-inline std::int64_t pairs_from(const std::uint8_t* first, int count, bool positive) {
+static inline std::int64_t pairs_from(const std::uint8_t* first, int count, bool positive) {
     std::uint64_t digits = digits_of_word(read_word(first, std::min(count, pairs_in_word)));
     if (count > pairs_in_word) digits = digits * 100 + first[pairs_in_word];
     return static_cast<std::int64_t>(positive ? digits : digits - (powers_of_hundred[count] - 1));
 }
 
 // More digits than a double holds: without the zeros behind it, an amount is exact all the same.
-[[gnu::noinline]] double get_long_packed(const std::uint8_t* field, int pairs, int exponent, bool positive) {
+[[gnu::noinline]] static double get_long_packed(const std::uint8_t* field, int pairs, int exponent,
+                                                bool positive) {
     int first = 1;
     while (first < pairs && field[first] == (positive ? 0 : 99)) ++first;
     const int count = std::min(pairs + 1 - first, enough_pairs);
@@ -129,7 +128,7 @@ inline std::int64_t pairs_from(const std::uint8_t* first, int count, bool positi
     return value;
 }
 
-double get_packed(const std::uint8_t* field, field_desc desc) {
+static double get_packed(const std::uint8_t* field, field_desc desc) {
     if (field[0] == 0) return 0;  // never set, in files of earlier releases
     const bool positive = field[0] & 0x80;
     const int pairs = digit_pairs(desc);
@@ -140,19 +139,19 @@ double get_packed(const std::uint8_t* field, field_desc desc) {
 }
 
 // To the nearest integer; 0 from 2^64.
-inline std::uint64_t nearest(double value) {
+static inline std::uint64_t nearest(double value) {
     const auto whole = static_cast<std::int64_t>(value);
     return static_cast<std::uint64_t>(whole + rounds_up(value, static_cast<double>(whole)));
 }
-[[gnu::noinline]] std::uint64_t nearest_to_large(double value) {
+[[gnu::noinline]] static std::uint64_t nearest_to_large(double value) {
     if (value < two_to_64 / 2) return nearest(value);
     return value < two_to_64 ? static_cast<std::uint64_t>(value) : 0;
 }
-inline std::uint64_t rounded(double value) {
+static inline std::uint64_t rounded(double value) {
     return value < coarse_from ? nearest(value) : nearest_to_large(value);
 }
 
-void put_binary(double value, field_desc desc, std::uint8_t* field) {
+static void put_binary(double value, field_desc desc, std::uint8_t* field) {
     const double scaled = std::fabs(value) * powers_of_ten[decimals(desc)];
     std::uint64_t stored = rounded(scaled);
     if (value < 0 && desc & fd_signed) stored = 0 - stored;
@@ -167,7 +166,7 @@ void put_binary(double value, field_desc desc, std::uint8_t* field) {
     }
 }
 
-void put_float(double value, field_desc desc, std::uint8_t* field) {
+static void put_float(double value, field_desc desc, std::uint8_t* field) {
     value += 0.0;  // a negative zero would be another key than zero
     if (all_digits(desc) <= 6)
         put_be32(field, std::bit_cast<std::uint32_t>(static_cast<float>(value)));
@@ -176,14 +175,14 @@ void put_float(double value, field_desc desc, std::uint8_t* field) {
 }
 
 template <class integer>
-void write_digits(integer value, std::uint8_t* field, int count) {
+static void write_digits(integer value, std::uint8_t* field, int count) {
     while (count > 0) {
         field[--count] = static_cast<std::uint8_t>('0' + value % 10);
         value /= 10;
     }
 }
 
-void put_digits(double value, field_desc desc, std::uint8_t* field) {
+static void put_digits(double value, field_desc desc, std::uint8_t* field) {
     const int count = all_digits(desc);
     if (count == 0) return;
     const double scaled = std::fabs(value) * powers_of_ten[decimals(desc)];
@@ -198,7 +197,7 @@ void put_digits(double value, field_desc desc, std::uint8_t* field) {
 }
 
 template <class integer>
-void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
+static void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
     constexpr std::uint64_t full_word = powers_of_hundred[pairs_in_word];
     if (count > pairs_in_word) {
         const int before = count - pairs_in_word;
@@ -213,7 +212,7 @@ void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
 
 // The digits of a number with more decimal places than a double holds: behind an amount with the field's own
 // decimals they are zeros, not the error of its double.
-[[gnu::noinline]] exact_integer long_digits(double magnitude, int places, int own_places) {
+[[gnu::noinline]] static exact_integer long_digits(double magnitude, int places, int own_places) {
     const double amount = magnitude * powers_of_ten[own_places];
     if (places >= own_places && amount < most_exact) {
         const std::uint64_t whole = rounded(amount);
@@ -226,7 +225,7 @@ void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
 
 // `integer` holds the digits of all pairs.
 template <class integer>
-void put_packed(double value, field_desc desc, std::uint8_t* field) {
+static void put_packed(double value, field_desc desc, std::uint8_t* field) {
     const int width = digit_pairs(desc), pairs = std::min(width, most_pairs);
     const double magnitude = std::fabs(value);
     int exponent = 0;  // pairs before the decimal point
@@ -249,7 +248,7 @@ void put_packed(double value, field_desc desc, std::uint8_t* field) {
 }
 
 // Nines in every digit, written as they are: the double next to sixteen nines already has seventeen digits.
-void put_nines(field_desc desc, std::uint8_t* field, bool negative) {
+static void put_nines(field_desc desc, std::uint8_t* field, bool negative) {
     if (desc & fd_digits) {
         const int count = all_digits(desc);
         std::memset(field, '9', static_cast<std::size_t>(count));
@@ -266,17 +265,15 @@ void put_nines(field_desc desc, std::uint8_t* field, bool negative) {
 }
 
 // The value furthest from zero that the digits of a binary or floating field show.
-double largest(field_desc desc) {
+static double largest(field_desc desc) {
     int digits = all_digits(desc);
     if (desc & fd_binary) digits = std::max(digits, 4);
     return largest_of_digits[std::min(digits, 18)] / powers_of_ten[decimals(desc)];
 }
 
-bool has_digits(field_desc desc) {
+static bool has_digits(field_desc desc) {
     return !(desc & fd_binary) && (desc & fd_digits || (desc & fd_packed && !(desc & fd_float)));
 }
-
-}  // namespace
 
 void get_val(const std::uint8_t* field, field_desc desc, double& value) {
     if (desc & fd_binary) {

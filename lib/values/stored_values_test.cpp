@@ -10,21 +10,19 @@
 #include "lib/values/packed_numbers.h"
 #include "lib/values/value_format.h"
 
-namespace {
-
 constexpr int guard = 0xEE;  // fills the bytes behind the field, which no conversion may touch
 
-field_desc binary(int integers, int decs, field_desc sign = 0) {
+static field_desc binary(int integers, int decs, field_desc sign = 0) {
     return make_desc(fd_binary | sign, integers, decs);
 }
-field_desc digits(int integers, int decs, field_desc sign = 0) {
+static field_desc digits(int integers, int decs, field_desc sign = 0) {
     return make_desc(fd_digits | sign, integers, decs);
 }
-field_desc packed(int integers, int decs, field_desc sign = 0) {
+static field_desc packed(int integers, int decs, field_desc sign = 0) {
     return make_desc(fd_packed | sign, integers, decs);
 }
 
-std::string hex(const std::uint8_t* bytes, int count) {
+static std::string hex(const std::uint8_t* bytes, int count) {
     std::string text;
     for (int i = 0; i < count; ++i) {
         text += "0123456789ABCDEF"[bytes[i] >> 4];
@@ -33,7 +31,7 @@ std::string hex(const std::uint8_t* bytes, int count) {
     return text;
 }
 
-std::string stored(double value, field_desc desc) {
+static std::string stored(double value, field_desc desc) {
     std::uint8_t field[80];
     std::fill(std::begin(field), std::end(field), guard);
     store_val(value, desc, field);
@@ -41,13 +39,11 @@ std::string stored(double value, field_desc desc) {
     return hex(field, bytesize(desc));
 }
 
-double read(std::string_view bytes, field_desc desc) {
+static double read(std::string_view bytes, field_desc desc) {
     double value = 4711;
     get_val(reinterpret_cast<const std::uint8_t*>(bytes.data()), desc, value);
     return value;
 }
-
-}  // namespace
 
 TEST(stored_values, have_their_bytes) {
     const struct {

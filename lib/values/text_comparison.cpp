@@ -17,13 +17,15 @@ struct no_case {
     }
 };
 
-bool is_padding(char c) {
+}  // namespace
+
+static bool is_padding(char c) {
     return static_cast<unsigned char>(c) <= ' ';
 }
 
 // What stands behind a NUL is no part of the text, whether the other text ends by a NUL or by its length:
 // otherwise two texts could equal a third one and not each other, and keys would have no order.
-bool is_blank(std::string_view text) {
+static bool is_blank(std::string_view text) {
     constexpr std::string_view blanks = "        ";
     while (text.starts_with(blanks)) text.remove_prefix(blanks.size());
     const auto end =
@@ -33,7 +35,7 @@ bool is_blank(std::string_view text) {
 
 // Whether two blocks of bytes are the same and hold no NUL.
 template <class block>
-bool equal_block(const char* a, const char* b) {
+static bool equal_block(const char* a, const char* b) {
     constexpr block ones = ~block{0} / 0xFF;
     block block_a, block_b;
     std::memcpy(&block_a, a, sizeof block_a);
@@ -42,7 +44,7 @@ bool equal_block(const char* a, const char* b) {
 }
 
 // The number of leading bytes, in steps of eight and then four, that are so.
-std::size_t equal_blocks(std::string_view a, std::string_view b) {
+static std::size_t equal_blocks(std::string_view a, std::string_view b) {
     const std::size_t common = std::min(a.size(), b.size());
     std::size_t at = 0;
     while (at + 8 <= common && equal_block<std::uint64_t>(a.data() + at, b.data() + at)) at += 8;
@@ -51,7 +53,7 @@ std::size_t equal_blocks(std::string_view a, std::string_view b) {
 }
 
 template <class rule>
-int compare_texts(std::string_view a, std::string_view b) {
+static int compare_texts(std::string_view a, std::string_view b) {
     const bool differ_at_once = !a.empty() && !b.empty() && rule::fold(a[0]) != rule::fold(b[0]);  // most do
     if (differ_at_once && a[0] != '\0' && b[0] != '\0') return rule::fold(a[0]) - rule::fold(b[0]);
     std::size_t at = equal_blocks(a, b);
@@ -68,7 +70,7 @@ int compare_texts(std::string_view a, std::string_view b) {
 
 // Only the last '%' is ever returned to: it can take over whatever an earlier one would.
 template <class rule>
-int match_pattern(std::string_view value, std::string_view pattern) {
+static int match_pattern(std::string_view value, std::string_view pattern) {
     pattern = before_nul(pattern);
     constexpr std::size_t none = std::string_view::npos;
     std::size_t v = 0, p = 0, restart_value = 0, restart_pattern = none;
@@ -98,8 +100,6 @@ int match_pattern(std::string_view value, std::string_view pattern) {
         p = restart_pattern;
     }
 }
-
-}  // namespace
 
 int cmpalpha(std::string_view a, std::string_view b) {
     return compare_texts<exact_case>(a, b);

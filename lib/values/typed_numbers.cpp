@@ -23,12 +23,14 @@ struct typed_number {
     bool ended = false;  // by a sign behind the digits
 };
 
-bool is_currency(char c) {
+}  // namespace
+
+static bool is_currency(char c) {
     return c == '$' || c == currency;
 }
 
 // Reads what may stand in front of the digits and takes it off the text.
-void take_prefix(std::string_view& text, typed_number& number) {
+static void take_prefix(std::string_view& text, typed_number& number) {
     auto skip = [&](auto test) {
         const bool found = !text.empty() && test(text[0]);
         if (found) text.remove_prefix(1);
@@ -46,7 +48,7 @@ void take_prefix(std::string_view& text, typed_number& number) {
 }
 
 // CR or DR behind the number; which of them means below zero is the caller's choice.
-bool take_credit_mark(std::string_view text, std::size_t& at, typed_number& number) {
+static bool take_credit_mark(std::string_view text, std::size_t& at, typed_number& number) {
     const char letter = static_cast<char>(text[at] & ~0x20);
     if ((letter != 'C' && letter != 'D') || number.signs || number.ended) return false;
     if (at + 1 < text.size() && (text[at + 1] & ~0x20) == 'R') ++at;
@@ -56,7 +58,7 @@ bool take_credit_mark(std::string_view text, std::size_t& at, typed_number& numb
     return true;
 }
 
-bool take_character(std::string_view text, std::size_t& at, typed_number& number) {
+static bool take_character(std::string_view text, std::size_t& at, typed_number& number) {
     const char c = text[at];
     if (c == ' ') return true;
     if (c == '-') {
@@ -83,7 +85,7 @@ bool take_character(std::string_view text, std::size_t& at, typed_number& number
 }
 
 // Digits with a full stop at most, as nearly all numbers in files are.
-bool get_plain(std::string_view text, double& value, field_desc& descriptor) {
+static bool get_plain(std::string_view text, double& value, field_desc& descriptor) {
     std::uint64_t number = 0;
     std::size_t stop = text.size();
     for (std::size_t at = 0; at < text.size(); ++at) {
@@ -103,8 +105,6 @@ bool get_plain(std::string_view text, double& value, field_desc& descriptor) {
     descriptor = make_desc(fd_float, digits - places, places);
     return true;
 }
-
-}  // namespace
 
 int get_num(std::string_view text, double& value, field_desc& descriptor) {
     if (get_plain(text, value, descriptor)) return 0;

@@ -13,19 +13,15 @@ int sp = -1;
 std::uint32_t def_cmp_collate = 0;
 void (*zero_div_proc)() = nullptr;
 
-namespace {
-
-[[noreturn]] void stop(const char* why) {
+[[noreturn]] static void stop(const char* why) {
     sp = -1;
     hooks.message(why);
     tidy_up(-1);
 }
 
-void replace_by_truth(int entry, bool truth) {
+static void replace_by_truth(int entry, bool truth) {
     replace_operands(entry, truth);
 }
-
-}  // namespace
 
 void stackoflow() {
     stop("Internal operations stack overflow - aborting");

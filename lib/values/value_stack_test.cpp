@@ -13,9 +13,13 @@ struct program_ended {
     std::string message;
 };
 
-const std::uint8_t* bytes(const char* text) {
+}  // namespace
+
+static const std::uint8_t* bytes(const char* text) {
     return reinterpret_cast<const std::uint8_t*>(text);
 }
+
+namespace {
 
 class value_stack : public testing::Test {
   protected:
@@ -36,8 +40,10 @@ class value_stack : public testing::Test {
     program_hooks saved;
 };
 
+}  // namespace
+
 template <class call>
-std::string end_message(call what) {
+static std::string end_message(call what) {
     try {
         what();
     } catch (const program_ended& end) {
@@ -48,8 +54,6 @@ std::string end_message(call what) {
 
 constexpr char overflow[] = "Internal operations stack overflow - aborting";
 constexpr char damaged[] = "Internal error in operations table - aborting";
-
-}  // namespace
 
 TEST_F(value_stack, holds_two_hundred_values) {
     for (int i = 0; i < 200; ++i) push_number(i);

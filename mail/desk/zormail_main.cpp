@@ -156,7 +156,7 @@ static int alone(arguments) {
     return 0;
 }
 
-static constexpr struct {
+constexpr struct {
     std::string_view option;
     int (*run)(arguments);
 } modes[] = {{"-?", usage},

@@ -17,7 +17,7 @@
 
 namespace oldscreen {
 
-static constexpr int first_row = 3, last_row = 20, first_col = 3, screen_width = 80;
+constexpr int first_row = 3, last_row = 20, first_col = 3, screen_width = 80;
 
 // A question on the window's last line.
 static void ask_at_bottom(WINDOW* window, std::string_view question) {

@@ -15,9 +15,10 @@
 #include "mail/oldscreen/oldscreen.h"
 
 namespace oldscreen {
-namespace {
 
 // --- the files ---
+
+namespace {
 
 struct listed_file {
     std::string name;
@@ -26,11 +27,13 @@ struct listed_file {
     bool is_directory;
 };
 
-std::string path_in(const std::string& directory, const std::string& name) {
+}  // namespace
+
+static std::string path_in(const std::string& directory, const std::string& name) {
     return directory.ends_with('/') ? directory + name : directory + '/' + name;
 }
 
-std::string parent_of(std::string directory) {
+static std::string parent_of(std::string directory) {
     while (directory.size() > 1 && directory.ends_with('/')) directory.pop_back();
     const std::size_t slash = directory.rfind('/');
     const std::string_view last = base_name(directory);
@@ -39,19 +42,19 @@ std::string parent_of(std::string directory) {
 }
 
 // To `match`, "#P*" would be a '#' and any number of 'P's, anywhere in the name.
-bool fits(const std::string& name, std::string_view pattern) {
+static bool fits(const std::string& name, std::string_view pattern) {
     if (pattern.empty()) return true;
     const bool is_prefix = pattern.find_first_of("?*[^~$\\") == pattern.size() - 1 && pattern.ends_with('*');
     return is_prefix ? name.starts_with(pattern.substr(0, pattern.size() - 1)) : match(name, pattern) != 0;
 }
 
-bool comes_before(const listed_file& a, const listed_file& b) {
+static bool comes_before(const listed_file& a, const listed_file& b) {
     if (a.is_directory != b.is_directory) return a.is_directory;
     const int order = strcasecmp(a.name.c_str(), b.name.c_str());
     return order != 0 ? order < 0 : a.name < b.name;
 }
 
-std::vector<listed_file> load_files(const std::string& directory, std::string_view pattern) {
+static std::vector<listed_file> load_files(const std::string& directory, std::string_view pattern) {
     info_str("Reading...");
     std::vector<listed_file> files;
     if (set_search(directory, "") == 0) {
@@ -75,28 +78,28 @@ std::vector<listed_file> load_files(const std::string& directory, std::string_vi
 
 // --- what is wrong with an entry; empty when nothing is ---
 
-std::string directory_fault(const std::string& directory) {
+static std::string directory_fault(const std::string& directory) {
     struct stat status {};
     if (stat(directory.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
         return text_format("'%s' is not a directory", directory.c_str());
     return access(directory.c_str(), R_OK | X_OK) == 0 ? "" : "Access permission denied";
 }
 
-std::string typed_directory_fault(std::string& directory) {
+static std::string typed_directory_fault(std::string& directory) {
     if (trimmed(directory).empty()) return "A directory name is mandatory";
     if (directory.find(' ') != directory.npos) return "Spaces are not allowed in the directory name";
     std::ranges::replace(directory, '\\', '/');
     return directory_fault(directory);
 }
 
-std::string extension_fault(std::string& extension) {
+static std::string extension_fault(std::string& extension) {
     if (trimmed(extension).empty()) return "A file extension is mandatory";
     if (extension.find(' ') != extension.npos) return "Spaces are not allowed in the extension";
     return match(extension, "[~A-Za-z0-9]") ? "Alphanumeric character are only allowed in the extension" : "";
 }
 
 // A validator that explains a fault in a box, and gives the field its last good text back.
-auto validator(std::string accepted, std::string (*fault_of)(std::string&)) {
+static auto validator(std::string accepted, std::string (*fault_of)(std::string&)) {
     return [=](std::string& text) mutable {
         const std::string fault = fault_of(text);
         if (fault.empty()) {
@@ -110,6 +113,8 @@ auto validator(std::string accepted, std::string (*fault_of)(std::string&)) {
 }
 
 // --- the window ---
+
+namespace {
 
 enum browse_option { opt_select, opt_directory, opt_type, opt_extension, opt_next, opt_previous };
 constexpr int window_cols = 75, first_list_row = 8;
@@ -129,6 +134,8 @@ struct browser {
     bool ask_extension();
     int handle(int choice);
 };
+
+}  // namespace
 
 void browser::show_line(int subscript, int row) const {
     constexpr int name_width = 46;
@@ -240,8 +247,6 @@ int browser::handle(int choice) {
     if (changed) load_and_show();
     return choice == key_escape ? key_escape : stay;  // Select is offered again
 }
-
-}  // namespace
 
 int file_browser(browse_request& request) {
     need_screen();

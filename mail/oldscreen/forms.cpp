@@ -44,6 +44,8 @@ struct form_input {
     bool handle(int key);
 };
 
+}  // namespace
+
 int form_input::read() {
     const bool mandatory = sequential && !field().validate;
     if (mandatory) finishing = false;
@@ -130,8 +132,6 @@ bool form_input::handle(int key) {
     }
     return true;
 }
-
-}  // namespace
 
 int wget_screen(WINDOW* window, field_table fields, bool sequential) {
     wshow_screen(window, fields);

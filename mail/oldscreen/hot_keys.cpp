@@ -15,7 +15,7 @@
 
 namespace oldscreen {
 
-static constexpr int served = 0;
+constexpr int served = 0;
 
 // An action that is running already beeps.
 template <class Action>

@@ -17,14 +17,14 @@ namespace oldscreen {
 
 bool no_echo, have_pending_f4, pass_thru_pending_f4;
 
-static constexpr int control_a = 1, control_b = 2;
-static constexpr key_meaning own_keys[] = {
+constexpr int control_a = 1, control_b = 2;
+constexpr key_meaning own_keys[] = {
     {control_a, key_back},
     {KEY_F0 + 1, key_back},
     {control_b, key_help},
     {KEY_F0 + 2, key_help},
 };
-static constexpr key_rules rules = {own_keys, serve_hot_key, &msgwin};
+constexpr key_rules rules = {own_keys, serve_hot_key, &msgwin};
 
 // The help line is shown unless a message stands there.
 static void begin_input(WINDOW* window) {

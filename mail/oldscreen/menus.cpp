@@ -14,7 +14,7 @@
 
 namespace oldscreen {
 
-static constexpr int none = -1;
+constexpr int none = -1;
 
 static bool may_use(const menu_option& option) {
     return option.level <= security;

@@ -15,7 +15,7 @@ namespace oldscreen {
 WINDOW* msgwin;
 static bool acknowledging;
 
-static constexpr std::int16_t message_waits = 1, information_shown = -1;
+constexpr std::int16_t message_waits = 1, information_shown = -1;
 
 static void write_line(std::string text, std::int16_t state) {
     constexpr int longest = 199;

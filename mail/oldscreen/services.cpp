@@ -17,7 +17,7 @@
 
 namespace oldscreen {
 
-static constexpr std::uint32_t report_flags = sf_plain_text | sf_short_number;
+constexpr std::uint32_t report_flags = sf_plain_text | sf_short_number;
 
 WINDOW* sf_window;
 

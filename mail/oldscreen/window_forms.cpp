@@ -54,10 +54,12 @@ class kept_places {
 
 using menu_loop = int (*)(WINDOW* window, menu_table options, int current, bool first);
 
+}  // namespace
+
 // Offers the menu, each time at the option that the handler named last, until its result ends that.
 template <class Ends>
-int run_menu(WINDOW* window, menu_table options, bool spread, menu_loop choose, const menu_handler& handler,
-             int current, Ends ends) {
+static int run_menu(WINDOW* window, menu_table options, bool spread, menu_loop choose,
+                    const menu_handler& handler, int current, Ends ends) {
     const kept_places kept(options);
     adjust_menu(window, options, spread);
     for (;;) {
@@ -69,20 +71,18 @@ int run_menu(WINDOW* window, menu_table options, bool spread, menu_loop choose, 
     }
 }
 
-bool is_answer(int result) {
+static bool is_answer(int result) {
     return result >= key_escape;
 }
 
 // Runs something in a new window that shows the texts.
 template <class Run>
-int in_window(window_border border, const window_place& place, text_table texts, Run run) {
+static int in_window(window_border border, const window_place& place, text_table texts, Run run) {
     const popup_window window(border, place);
     if (!window.get()) return key_escape;
     print_screen_text(window.get(), texts);
     return run(window.get());
 }
-
-}  // namespace
 
 // --- boxes and pop-up menus ---
 

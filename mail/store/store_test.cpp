@@ -35,21 +35,21 @@
 namespace fs = std::filesystem;
 using namespace std::literals;
 
-namespace {
-
 const std::string from = "From bob Mon Mar  1 09:00:00 2021\n";
-std::string said;
+static std::string said;
 
-std::string letter(const std::string& subject, char status = 'N') {
+static std::string letter(const std::string& subject, char status = 'N') {
     return from + "Subject: " + subject + "\nStatus: " + status + "\n\ntext\n";
 }
 
-std::string subjects(const mail_list& messages) {
+static std::string subjects(const mail_list& messages) {
     std::string all;
     for (const mail_msg& message : messages)
         all += word_of(get_mail_field(message.text(), "subject", arpa_any), 1);
     return all;
 }
+
+namespace {
 
 struct mail_store : testing::Test {
     std::string root = testing::TempDir() + "mailXXXXXX";
@@ -100,6 +100,8 @@ struct mail_store : testing::Test {
         _exit(run() ? 0 : 1);
     }
 };
+
+}  // namespace
 
 TEST_F(mail_store, a_mailbox_splits_only_where_a_message_begins) {
     const auto multipart = [](const std::string& subtype) {
@@ -504,6 +506,8 @@ TEST_F(mail_store, news_counts_until_it_is_seen_and_goes_with_age) {
     EXPECT_EQ(said + subjects(read_the_news(true)), "1 news items deletednew");
 }
 
+namespace {
+
 // The daemon's answers are in the connection before the client asks.
 struct remote_store : mail_store {
     file_descriptor daemon;
@@ -534,6 +538,8 @@ struct remote_store : mail_store {
     }
 };
 
+}  // namespace
+
 TEST_F(remote_store, reads_files_and_deletes_with_the_daemon) {
     const std::string full = "Subject: b\nStatus: N\n\nall of it\n";
     answers(word(1) + word(0) + lines(letter("a") + letter("b")) + word(-1) + lines(full) + word(0) +
@@ -558,5 +564,3 @@ TEST_F(remote_store, a_broken_connection_keeps_what_came_and_confirms_nothing) {
               "Can not read mail/folder over network Cannot read subject over network "
               "Cannot send note over network Error on rewrite mail over the network");
 }
-
-}  // namespace

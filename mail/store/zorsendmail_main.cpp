@@ -26,13 +26,15 @@ struct request {
     std::vector<std::string> recipients;
 };
 
-void add_recipients(request& asked, std::string names) {
+}  // namespace
+
+static void add_recipients(request& asked, std::string names) {
     std::ranges::replace(names, ',', ' ');
     std::string_view rest = names;
     for (std::string_view name; !(name = take_word(rest)).empty();) asked.recipients.emplace_back(name);
 }
 
-std::optional<request> read_arguments(std::span<char*> arguments) {
+static std::optional<request> read_arguments(std::span<char*> arguments) {
     request asked;
     for (std::size_t at = 0; at < arguments.size(); at++) {
         const std::string word = arguments[at];
@@ -54,7 +56,7 @@ std::optional<request> read_arguments(std::span<char*> arguments) {
     return asked.recipients.empty() ? std::nullopt : std::optional(asked);
 }
 
-std::string compose(std::string_view input) {
+static std::string compose(std::string_view input) {
     constexpr std::string_view field = "Subject:";
     const std::string subject(without_newline(take_line(input)));
     std::string text(field);
@@ -66,6 +68,8 @@ std::string compose(std::string_view input) {
     end_last_line(text += body);
     return text;
 }
+
+namespace {
 
 // Gives each person one copy, by however many names he is meant.
 class mailing {

@@ -18,33 +18,31 @@
 #include "mail/talk/call.h"
 #include "spool/user_interface.h"
 
-namespace {
-
 constexpr int title_row = 0, question_row = 2, first_line_row = 2;
 constexpr std::chrono::seconds time_to_answer{20};
 
 // Not local, so that the end of the program hangs up, wherever it comes.
-std::vector<std::unique_ptr<call>> calls;
+static std::vector<std::unique_ptr<call>> calls;
 
-void end_program(int status) {
+static void end_program(int status) {
     calls.clear();
     end_utab();
     std::exit(status);
 }
 
-[[noreturn]] void fail(const std::string& text) {
+[[noreturn]] static void fail(const std::string& text) {
     calls.clear();
     message_str(text);
     tidy_up(EXIT_FAILURE);
 }
 
-void show_title(const std::string& title) {
+static void show_title(const std::string& title) {
     disp_clear(std_win);
     disp_text(std_win, di_fld_reverse, title_row, 0, title);
 }
 
 // Without an answer the program ends.
-std::string ask(std::string_view question, int longest) {
+static std::string ask(std::string_view question, int longest) {
     const int col = static_cast<int>(question.size()) + 1;
     longest = std::min(longest, std_win->width - col - 1);
     disp_text(std_win, di_fld_dim, question_row, 0, question);
@@ -56,14 +54,14 @@ std::string ask(std::string_view question, int longest) {
 }
 
 // A queue can't be waited for together with the keyboard, so no wait for a key lasts longer than a second.
-int key_or_tick() {
+static int key_or_tick() {
     temp_timeout = 1;
     return di_input_char(std_win);
 }
 
 // False when the time is over first, or the user cancels.
 template <class Condition>
-bool wait_until(Condition done) {
+static bool wait_until(Condition done) {
     const auto deadline = std::chrono::steady_clock::now() + time_to_answer;
     while (!done())
         if (std::chrono::steady_clock::now() >= deadline || key_or_tick() == di_key_cancel) return false;
@@ -72,9 +70,11 @@ bool wait_until(Condition done) {
 
 // --- the conversation ---
 
-int typing_row() {
+static int typing_row() {
     return std_win->height - 1;
 }
+
+namespace {
 
 // What has been said, as far as the screen has room.
 class transcript {
@@ -94,8 +94,10 @@ class transcript {
     std::deque<std::string> rows;
 };
 
+}  // namespace
+
 // False when the user ends the conversation.
-bool take_key(const call& line, std::string& typed, transcript& said) {
+static bool take_key(const call& line, std::string& typed, transcript& said) {
     const int longest = std::min<int>(std_win->width - 3, longest_conv_text);
     disp_text_sz(std_win, 0, typing_row(), 0, "> " + typed, longest + 2);
     di_cursor_pos(std_win, typing_row(), static_cast<int>(typed.size()) + 2);
@@ -112,7 +114,7 @@ bool take_key(const call& line, std::string& typed, transcript& said) {
     return key != di_key_cancel;
 }
 
-void converse(call& line) {
+static void converse(call& line) {
     const std::string partner = line.partner();
     show_title("Conversation with " + partner + " - Cancel ends it");
     transcript said;
@@ -130,7 +132,7 @@ void converse(call& line) {
     press_return(nullptr);
 }
 
-void call_a_user() {
+static void call_a_user() {
     show_title("Conversation");
     const std::string user = get_full_name(ask("User to talk to:", utab_user_bytes));
     bool is_there = false;
@@ -149,7 +151,7 @@ void call_a_user() {
     converse(*calls.front());
 }
 
-void tell_everybody() {
+static void tell_everybody() {
     show_title("Notice to all users");
     const std::string notice = conv_notice_mark + ask("Notice:", longest_conv_text - 1);
     for (const utab_entry& session : other_terminal_sessions())
@@ -163,8 +165,6 @@ void tell_everybody() {
     if (!all_have_it)
         fail(text_format("The notice has reached %zu of %zu sessions", rung - calls.size(), rung));
 }
-
-}  // namespace
 
 int main(int argc, char** argv) {
     fill_standard_files();

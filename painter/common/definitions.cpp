@@ -16,23 +16,21 @@ namespace painter {
 
 field_list scal;
 
-namespace {
-
 constexpr int most_occurrences = 32767;
 constexpr field_desc one_digit = float_desc(1), any_amount = signed_float_desc(14, 4), usual_text = 40;
 
-bool in_report_painter() {
+static bool in_report_painter() {
     return gw_dialect == &report_painter_dialect;
 }
 
-void skip_statement(int error) {
+static void skip_statement(int error) {
     merror(error);
     painter::nextstat();
 }
 
 // --- clauses ---
 
-bool occurs_clause(pnt_calc_field& field) {
+static bool occurs_clause(pnt_calc_field& field) {
     if (is_name(getword())) {  // a macro, whose value is unknown
         field.occurs = in_report_painter() ? 2 : 1;
     } else if (wordid == w_number && decimals(word_desc) == 0 && word_num >= 1 &&
@@ -46,7 +44,7 @@ bool occurs_clause(pnt_calc_field& field) {
     return true;
 }
 
-void dotype(pnt_calc_field& field) {
+static void dotype(pnt_calc_field& field) {
     take_word(kw_is);
     field.type = type_of_word(getword());
     if (field.type == column_type::none) {
@@ -58,7 +56,7 @@ void dotype(pnt_calc_field& field) {
     consume();  // STRING also starts a statement
 }
 
-void like_clause(pnt_calc_field& field, const field_list& locals) {
+static void like_clause(pnt_calc_field& field, const field_list& locals) {
     if (!is_name(getword())) return;
     const found_field model = getfield(word, locals);
     field.type = model.type;
@@ -67,7 +65,7 @@ void like_clause(pnt_calc_field& field, const field_list& locals) {
     if (field.occurs == 0) field.occurs = model.occurs;
 }
 
-void pic_clause(pnt_calc_field& field) {
+static void pic_clause(pnt_calc_field& field) {
     const picture_clause picture = dopic();
     field.desc = picture.desc;
     if (!picture.valid && !picture.computed && in_report_painter())
@@ -76,7 +74,7 @@ void pic_clause(pnt_calc_field& field) {
 
 // Reads up to the first word that is no clause of a definition, which stays. False when the statement was
 // skipped.
-bool read_clauses(pnt_calc_field& field, const field_list& locals) {
+static bool read_clauses(pnt_calc_field& field, const field_list& locals) {
     for (;;) {
         switch (getword()) {
             case kw_occurs:
@@ -101,10 +99,14 @@ bool read_clauses(pnt_calc_field& field, const field_list& locals) {
 
 // --- definitions ---
 
+namespace {
+
 // In a FIELD statement every name has clauses, and no other clause can follow them.
 enum class place { statement, list };
 
-std::optional<pnt_calc_field> read_definition(place where, const field_list& locals) {
+}  // namespace
+
+static std::optional<pnt_calc_field> read_definition(place where, const field_list& locals) {
     pnt_calc_field field{.name = lower_case(word.substr(0, name_length)), .occurs = 0, .line = lineno};
     if (where == place::statement && is_name(peek_word())) {
         if (wordid != w_macro && !word_had_capitals) {
@@ -127,13 +129,13 @@ std::optional<pnt_calc_field> read_definition(place where, const field_list& loc
     return field;
 }
 
-bool is_field_name() {
+static bool is_field_name() {
     std::string name = word.substr(0, name_length);
     return wordid == w_macro || (wordid == w_name && checkname(name) == name_good);
 }
 
 // The names of a LOCAL or RECORD clause; those with clauses of their own are definitions.
-void read_list(const field_list& locals, const auto& take) {
+static void read_list(const field_list& locals, const auto& take) {
     take_word(kw_is);
     do {
         getword();
@@ -150,7 +152,7 @@ void read_list(const field_list& locals, const auto& take) {
 
 // Whether a word that was read raw starts an expression: a macro, a function's name with its bracket, or a
 // field.
-bool starts_expression(std::string_view text, const field_list& locals) {
+static bool starts_expression(std::string_view text, const field_list& locals) {
     if (text.find_first_not_of('x') == text.npos || text.find_first_not_of('z') == text.npos) return false;
     const std::size_t bracket = text.find_first_of("([");
     const std::string first(text.substr(0, bracket));
@@ -159,7 +161,7 @@ bool starts_expression(std::string_view text, const field_list& locals) {
     return static_cast<bool>(getfield(first, locals));
 }
 
-void skip_computed_picture() {
+static void skip_computed_picture() {
     gw_reread();
     getword();
     skip_macro_func();
@@ -167,8 +169,6 @@ void skip_computed_picture() {
     for (int open = 1; open > 0 && !(getword() & endstat);)
         open += wordid == kw_left_bracket ? 1 : wordid == kw_right_bracket ? -1 : 0;
 }
-
-}  // namespace
 
 found_field getfield(std::string_view name, const field_list& locals) {
     name.remove_prefix(name.find('.') + 1);  // the name of its object

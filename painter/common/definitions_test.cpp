@@ -13,9 +13,9 @@
 
 using namespace painter;
 
-namespace {
+static std::string reports;
 
-std::string reports;
+namespace {
 
 struct reading : testing::Test {
     const reporting_errors errors{error_reports::then_ask};

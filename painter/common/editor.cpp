@@ -26,12 +26,14 @@ struct editor_file {
     }
 };
 
-bool write_file(const std::string& path, std::string_view text) {
+}  // namespace
+
+static bool write_file(const std::string& path, std::string_view text) {
     file_descriptor file(path, O_WRONLY);
     return file && write_all(file.get(), text) && file.close();
 }
 
-edit_result edit_in(const std::string& path, std::string_view text) {
+static edit_result edit_in(const std::string& path, std::string_view text) {
     if (!write_file(path, text)) return {edit_status::not_written, {}, path, errno};
     run_editor(path);
     std::optional<source_file> edited = read_source(path);
@@ -39,8 +41,6 @@ edit_result edit_in(const std::string& path, std::string_view text) {
     const std::string lines = source_range{}.with(edited->text);
     return {lines == source_range{}.with(text) ? edit_status::unchanged : edit_status::changed, lines, path};
 }
-
-}  // namespace
 
 // The user's own editor gets a terminal window where the program has none to give.
 void run_editor(const std::string& path) {

@@ -4,7 +4,7 @@
 
 using namespace painter;
 
-static const overlap_node a{{1, 0}, 2, 0, 5}, b{{1, 600}, 2, 4, 3}, c{{2, 0}, 2, 6, 50};
+const overlap_node a{{1, 0}, 2, 0, 5}, b{{1, 600}, 2, 4, 3}, c{{2, 0}, 2, 6, 50};
 
 TEST(overlap_queue, an_object_is_queued_once_and_comes_round_again) {
     overlap_queue queue;

@@ -16,21 +16,22 @@
 #include "spool/user_interface.h"
 
 namespace painter {
+
 namespace {
 
 struct program_end {
     int status;
 };
 
-void install_hooks(int (*give_help)()) {
+}  // namespace
+
+static void install_hooks(int (*give_help)()) {
     install_user_interface();
     db_install_hooks();
     hooks.tidy_up = [](int status) { throw program_end{status}; };
     hooks.give_help = hooks.give_phelp = give_help;
     show_reports_on_screen();
 }
-
-}  // namespace
 
 int run_painter(int (*give_help)(), const std::function<int()>& work) {
     install_hooks(give_help);

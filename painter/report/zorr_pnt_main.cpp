@@ -17,19 +17,18 @@
 #include "painter/report/program/source.h"
 
 namespace painter::report {
-namespace {
 
-[[noreturn]] void usage(const std::string& program) {
+[[noreturn]] static void usage(const std::string& program) {
     message("%s %s %s", text_of(pnt_text::usage), program.c_str(), "file[.enq] [.spl]");
     tidy_up(status_failed);
 }
 
-[[noreturn]] void end_with(pnt_text reason) {
+[[noreturn]] static void end_with(pnt_text reason) {
     dispmsg("%s", text_of(reason));
     tidy_up(status_failed);
 }
 
-void run(const arg_vector& words) {
+static void run(const arg_vector& words) {
     init_disp_int();
     disp_clear(di_get_std_win(text_of(pnt_text::program_title)));
     const std::string program(base_name(words[0]));
@@ -52,7 +51,7 @@ void run(const arg_vector& words) {
     mackmsg();
 }
 
-int run_while_memory_lasts(const arg_vector& words) {
+static int run_while_memory_lasts(const arg_vector& words) {
     try {
         run(words);
     } catch (const std::bad_alloc&) {
@@ -61,7 +60,6 @@ int run_while_memory_lasts(const arg_vector& words) {
     return 0;
 }
 
-}  // namespace
 }  // namespace painter::report
 
 int main(int count, char** words) {

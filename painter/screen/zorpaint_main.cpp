@@ -21,14 +21,13 @@
 #include "painter/screen/program/source_names.h"
 
 namespace painter::screen {
-namespace {
 
-[[noreturn]] void give_up(screen_text reason) {
+[[noreturn]] static void give_up(screen_text reason) {
     acknowledge(text_of(reason));
     tidy_up(status_failed);
 }
 
-[[noreturn]] void usage(const std::string& program) {
+[[noreturn]] static void usage(const std::string& program) {
     for (const auto& [letter, meaning] :
          {std::pair('I', screen_text::with_includes), {'S', screen_text::without_includes}})
         acknowledge(text_format("%s: %s [-%c] file.spl, %s", text_of(screen_text::usage), program.c_str(),
@@ -36,14 +35,14 @@ namespace {
     tidy_up(status_failed);
 }
 
-bool skips_include_files(const arg_vector& words) {
+static bool skips_include_files(const arg_vector& words) {
     if (words.size() == 2) return ask_yes_no(screen_text::skip_includes_question, yes) != no;
     const char option = words.size() == 3 && words[1].size() > 1 ? words[1][1] : '\0';
     if (option != 'S' && option != 'I') usage(std::string(base_name(words[0])));
     return option == 'S';
 }
 
-source_names names_of(std::string path) {
+static source_names names_of(std::string path) {
     constexpr std::string_view extension = ".spl";
     if (path.ends_with(extension)) path.resize(path.size() - extension.size());
     const std::string file(base_name(path));
@@ -52,7 +51,7 @@ source_names names_of(std::string path) {
     return {path + ".spl", path + ".pnt", path, file, std::string(base_name(directory))};
 }
 
-int run(const arg_vector& words) {
+static int run(const arg_vector& words) {
     set_alarm_proc(nullptr);
     init_disp_int();
     full_win = di_get_std_win(text_of(screen_text::program_title));
@@ -73,7 +72,6 @@ int run(const arg_vector& words) {
     return status;
 }
 
-}  // namespace
 }  // namespace painter::screen
 
 int main(int count, char** words) {

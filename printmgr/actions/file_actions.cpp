@@ -87,6 +87,8 @@ struct pcl_answers {
     bool hp_form_name_maint();
 };
 
+}  // namespace
+
 field_verdict pcl_answers::talvenformval() {
     if (!target.empty() && target == source) {
         target = "";
@@ -136,8 +138,6 @@ bool pcl_answers::hp_form_name_maint() {
           {txt::pcl_warning, 5, column},
           {txt::pcl_warning_end, 6, column}}});
 }
-
-}  // namespace
 
 void hp_form_file() {
     pcl_answers answers;

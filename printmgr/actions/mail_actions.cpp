@@ -31,6 +31,8 @@ struct letter {
     std::size_t filled_note_lines() const;
 };
 
+}  // namespace
+
 bool letter::take_name(const std::string& word) {
     if (!grants_access) return to.add(word);
     const int index = find_mail_help(to.known, word);
@@ -114,7 +116,7 @@ std::size_t letter::filled_note_lines() const {
     return lines;
 }
 
-void start_mail(const letter& mail, std::size_t note_lines, bool with_empty_line) {
+static void start_mail(const letter& mail, std::size_t note_lines, bool with_empty_line) {
     mail_start(mail.subject);
     if (with_empty_line) mail_add_line("");
     for (std::size_t line = 0; line < note_lines; ++line) mail_add_line(mail.note[line]);
@@ -122,14 +124,14 @@ void start_mail(const letter& mail, std::size_t note_lines, bool with_empty_line
 
 // --- Access lists ---
 
-std::string shown_access_list(std::string list) {
+static std::string shown_access_list(std::string list) {
     if (const std::size_t comma = list.find(',', names_room - 1); comma != list.npos)
         list.replace(comma, list.npos, more_names);
     std::ranges::replace(list, ',', ' ');
     return strip_trail(list);
 }
 
-std::string tagged_names(const mail_help_list& users, std::size_t room) {
+static std::string tagged_names(const mail_help_list& users, std::size_t room) {
     std::string list;
     for (const mail_help_entry& user : users) {
         if (!user.tagged) continue;
@@ -143,7 +145,7 @@ std::string tagged_names(const mail_help_list& users, std::size_t room) {
     return list;
 }
 
-void user_access_mail(const letter& mail, const std::string& new_list, const std::string& old_list) {
+static void user_access_mail(const letter& mail, const std::string& new_list, const std::string& old_list) {
     addressees newcomers;
     for (const std::string& name : words_of(new_list, ","))
         if (!check_user_security(name, old_list)) newcomers.typed.push_back(name);
@@ -152,8 +154,6 @@ void user_access_mail(const letter& mail, const std::string& new_list, const std
     mail2user_list(newcomers, false);
     mail_cancel();
 }
-
-}  // namespace
 
 void mail_reports(report_list& list) {
     letter mail{false, {create_mail_help(mail_help_everything), {}}};

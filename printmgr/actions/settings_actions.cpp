@@ -7,9 +7,7 @@
 #include "printmgr/settings/forms_lock.h"
 #include "printmgr/settings/user_defaults.h"
 
-namespace {
-
-prompted_field default_printer_field(txt prompt, int row, int column) {
+static prompted_field default_printer_field(txt prompt, int row, int column) {
     return {prompt, row, column, uo.printer, printer_width, defprinterval, txt::printer_help, [] {
                 return show_all_printers(uo.printer);
             }};
@@ -18,7 +16,7 @@ prompted_field default_printer_field(txt prompt, int row, int column) {
 // --- The site's forms ---
 
 // False when the user has cancelled, or left out what a definition must have.
-bool forms_name_admin_maint(form_definition& form) {
+static bool forms_name_admin_maint(form_definition& form) {
     constexpr int column = 18, printcap_width = 15, preform_width = 55;
     std::string name(form.name), printer(form.printer), printcap(form.printcap), preform(form.preform),
         description(form.description);
@@ -65,6 +63,8 @@ bool forms_name_admin_maint(form_definition& form) {
     return true;
 }
 
+namespace {
+
 struct forms_administration {
     di_window* window;
     std::string report_form;  // that of the reports in hand
@@ -80,6 +80,8 @@ struct forms_administration {
     void edit(form_definition form);
     void run();
 };
+
+}  // namespace
 
 void forms_administration::create_form_list(int current_id) {
     const int before = view.current();
@@ -134,7 +136,7 @@ void forms_administration::run() {
     }
 }
 
-void forms_admin(const std::string& report_form) {
+static void forms_admin(const std::string& report_form) {
     const forms_lock lock(forms_lock::administration);
     if (!lock) return;
     read_forms();
@@ -150,7 +152,7 @@ void forms_admin(const std::string& report_form) {
 // --- The user's forms ---
 
 // Of each type the definition that is printed with, or else the first.
-form_definitions construct_user_forms_list() {
+static form_definitions construct_user_forms_list() {
     form_definitions types;
     for (const form_definition& form : usable_forms()) {
         if (!types.empty() && types.back().is_of_type(form.name)) continue;
@@ -160,14 +162,14 @@ form_definitions construct_user_forms_list() {
     return types;
 }
 
-void choose_personal_default(form_definition form) {
+static void choose_personal_default(form_definition form) {
     if (usable_forms(form.name).size() == 1)
         mess(txt::only_one_form, in_quotes(form.name));
     else if (show_default_forms(std::string(form.name), form))
         make_personal_default(form);
 }
 
-void forms_entry_maint(di_window* window, const std::string& report_form) {
+static void forms_entry_maint(di_window* window, const std::string& report_form) {
     show_labels(window, form_headings());
     show_labels(window, {{txt::personal_legend, 0, 50}});
     prompted_fields printer(window, {default_printer_field(txt::default_printer_prompt, 0, 17)});
@@ -199,7 +201,7 @@ void forms_entry_maint(di_window* window, const std::string& report_form) {
     }
 }
 
-void user_defaults_maint(di_window* window, const report_list& list) {
+static void user_defaults_maint(di_window* window, const report_list& list) {
     constexpr int column = 17;
     show_labels(window, {{txt::review_heading, 6, 0}});
     prompted_fields fields(
@@ -217,8 +219,6 @@ void user_defaults_maint(di_window* window, const report_list& list) {
         fields.show();
     } while (bar.choose(offered) != di_key_cancel);
 }
-
-}  // namespace
 
 void forms_maint(const report_list& list) {
     if (const window_owner window = open_window(15, 76, phrase(txt::personal_forms_title)))

@@ -6,17 +6,17 @@
 #include "printmgr/screens/validators.h"
 #include "printmgr/settings/user_defaults.h"
 
-namespace {
-
 constexpr int normal_width = 80, wide_width = 132, client_wide_width = 90, full_scale = 100;
 constexpr int drill_down_level = 99;  // lines of deeper levels are left out
 
-std::string search_string;  // is offered again for the next report
+static std::string search_string;  // is offered again for the next report
 
 // A form with one field.
-bool ask_for(txt title, int columns, const prompted_field& field, bool buttons_first = false) {
+static bool ask_for(txt title, int columns, const prompted_field& field, bool buttons_first = false) {
     return form_accepted({phrase(title), buttons_first ? 5 : 4, columns, {field}, buttons_first});
 }
+
+namespace {
 
 struct viewer {
     report_file& report;
@@ -46,6 +46,8 @@ struct viewer {
     buttons menu();
     void run();
 };
+
+}  // namespace
 
 bool viewer::read_page(int wanted) {
     if (!report.goto_page(wanted)) return false;
@@ -212,7 +214,7 @@ void viewer::run() {
 }
 
 // Null when the user has seen nothing.
-window_owner show_text_report(report_file& report, std::string from, bool ask_for_page, bool wide) {
+static window_owner show_text_report(report_file& report, std::string from, bool ask_for_page, bool wide) {
     const auto valid = [&](std::string& value) { return fromval(value, report.facts.pages); };
     if (ask_for_page &&
         !ask_for(txt::start_page_title, 30,
@@ -229,8 +231,6 @@ window_owner show_text_report(report_file& report, std::string from, bool ask_fo
     view.run();
     return window;
 }
-
-}  // namespace
 
 void type_file(workplace& place, bool wide) {
     std::optional<report_file> report =

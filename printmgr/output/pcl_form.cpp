@@ -3,19 +3,17 @@
 
 #include <algorithm>
 
-namespace {
-
 constexpr char escape = '\33';
 constexpr std::string_view printer_reset = "\33E";
 
 // The sequence "ESC & l digit H" stands at the start.
-bool chooses_paper_source(std::string_view rest) {
+static bool chooses_paper_source(std::string_view rest) {
     return rest.size() >= 5 && rest.starts_with("\33&l") && is_digit(rest[3]) && rest[4] == 'H';
 }
 
 // Raster and font data follow "ESC * b count W" and its kind, and may hold any byte. The length of such a
 // sequence at the start, with its data; 0 for another.
-std::size_t binary_sequence(std::string_view rest) {
+static std::size_t binary_sequence(std::string_view rest) {
     constexpr std::string_view groups = "()*", kinds = "sb";
     if (rest.size() < 3 || rest[0] != escape || groups.find(rest[1]) == groups.npos ||
         kinds.find(rest[2]) == kinds.npos)
@@ -25,8 +23,6 @@ std::size_t binary_sequence(std::string_view rest) {
         count = std::min(count * 10 + (rest[end] - '0'), rest.size());
     return end < rest.size() && rest[end] == 'W' ? std::min(end + 1 + count, rest.size()) : 0;
 }
-
-}  // namespace
 
 std::string pcl_to_form(std::string_view rest, bool wide) {
     std::string form;

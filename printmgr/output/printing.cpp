@@ -16,8 +16,10 @@ struct page_range {
     int from, to;  // from 0: with a banner page; to 0: to the end
 };
 
+}  // namespace
+
 // A plain text in the code of report lines.
-std::string coded(std::string_view text) {
+static std::string coded(std::string_view text) {
     std::string line;
     for (const unsigned char byte : text) {
         if (byte >= code_repeat) line += static_cast<char>(code_repeat + 1);
@@ -26,7 +28,7 @@ std::string coded(std::string_view text) {
     return line;
 }
 
-std::string banner_page(const report_facts& report) {
+static std::string banner_page(const report_facts& report) {
     constexpr int bars = 3, bar_width = 80, gap = 7, indent = 20;
     std::string page;
     for (int bar = 0; bar < bars; ++bar) page += std::string(bar_width, 'X') + '\n';
@@ -39,7 +41,7 @@ std::string banner_page(const report_facts& report) {
     return page + "\n\f";
 }
 
-bool start_job(const report_facts& report, const print_setup& setup, page_range range) {
+static bool start_job(const report_facts& report, const print_setup& setup, page_range range) {
     const print_options options{
         .depth = report.has_form_feeds ? report.length : -leading_number(setup.page_length),
         .width = report.width,
@@ -54,7 +56,7 @@ bool start_job(const report_facts& report, const print_setup& setup, page_range 
 }
 
 // The paper stands at the top of a page, so the form feed before page 1 is left out.
-bool send_pages(report_file& report, page_range range) {
+static bool send_pages(report_file& report, page_range range) {
     int result = range.from == 0 ? print_fmt(banner_page(report.facts)) : 0;
     report.goto_page(1);
     report_line line;
@@ -65,7 +67,8 @@ bool send_pages(report_file& report, page_range range) {
 }
 
 // Only a spooler makes copies. A device and the terminal's printer get a job for each.
-bool qprint(report_file& report, const print_setup& setup, page_range range, int copies, print_claim& claim) {
+static bool qprint(report_file& report, const print_setup& setup, page_range range, int copies,
+                   print_claim& claim) {
     for (int copy = 0; copy < copies; ++copy) {
         if (!start_job(report.facts, setup, range)) return false;
         const print_pc& job = *print_get_pc();
@@ -79,8 +82,6 @@ bool qprint(report_file& report, const print_setup& setup, page_range range, int
     }
     return true;
 }
-
-}  // namespace
 
 void announce(txt doing, const report_facts& report) {
     show_progress(phrase(doing, report.name, "-", report.title()));

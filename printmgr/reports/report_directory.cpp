@@ -25,7 +25,7 @@
 
 std::string dir_path;
 
-static constexpr int block_size = 4096;
+constexpr int block_size = 4096;
 
 // Moves a driver's reason for a failure into `errno`.
 static int checked(int result) {

@@ -10,7 +10,7 @@
 #include "spool/line_code.h"
 
 // A report without form feeds is cut into pages all the same, so that one of them fits into memory.
-static constexpr int longest_page = 9999;
+constexpr int longest_page = 9999;
 
 bool is_xml_name(std::string_view name) {
     return name.size() >= 4 && lower_case(name.substr(name.size() - 4)) == ".xml";

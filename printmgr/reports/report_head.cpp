@@ -9,24 +9,22 @@
 #include "printmgr/texts.h"
 #include "spool/xml/xml_text.h"
 
-namespace {
-
 constexpr std::size_t longest_title = 99, longest_value = 49;
 constexpr int largest_page = 32767, most_pages = 999'999'999;
 // Somebody's data may be one line of any length, and the list reads the start of every file.
 constexpr std::int64_t longest_head = 65536;
 
-int take_number(std::string_view& text, int most) {
+static int take_number(std::string_view& text, int most) {
     return std::min(leading_number(take_digits(text)), most);
 }
 
-bool take(std::string_view& text, std::string_view start) {
+static bool take(std::string_view& text, std::string_view start) {
     const bool found = text.starts_with(start);
     if (found) text.remove_prefix(start.size());
     return found;
 }
 
-report_state state_of(char mark, bool in_xml) {
+static report_state state_of(char mark, bool in_xml) {
     switch (mark) {
         case 'Y':
         case 'y': return in_xml ? report_state::printed : report_state::unprinted;
@@ -40,11 +38,9 @@ report_state state_of(char mark, bool in_xml) {
     }
 }
 
-std::string element_text(std::string_view rest) {
+static std::string element_text(std::string_view rest) {
     return std::string(whole_characters(decode_references(rest.substr(0, rest.find('<'))), longest_value));
 }
-
-}  // namespace
 
 // Without its end. False at the end of the file, and at the form feed that begins the body.
 bool report_file::read_head_line(std::string& line) {

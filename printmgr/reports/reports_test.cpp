@@ -11,6 +11,8 @@
 #include "printmgr/texts.h"
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct reports : installation {
     const std::string started_in = current_directory();
 
@@ -37,6 +39,8 @@ struct reports : installation {
         return text;
     }
 };
+
+}  // namespace
 
 TEST_F(reports, a_head_may_end_early) {
     const std::pair<const char*, const char*> cases[] = {

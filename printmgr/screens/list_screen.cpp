@@ -4,11 +4,9 @@
 #include "printmgr/screens/screens.h"
 #include "printmgr/settings/user_defaults.h"
 
-namespace {
-
 constexpr int window_rows = 23, window_columns = 80, first_row = 4, last_row = 20;
 
-std::vector<std::string> show_rl(const report_list_entry& entry) {
+static std::vector<std::string> show_rl(const report_list_entry& entry) {
     const report_facts& report = entry.facts;
     const char* const state = report.state == report_state::printed         ? "Y"
                               : report.state == report_state::batched       ? "B"
@@ -24,7 +22,7 @@ std::vector<std::string> show_rl(const report_list_entry& entry) {
             report.title()};
 }
 
-void list_headings(di_window* window) {
+static void list_headings(di_window* window) {
     show_labels(window, {{txt::tag_heading, 2, 1},
                          {txt::file_heading, 2, 6},
                          {txt::owner_heading, 2, 13},
@@ -34,6 +32,8 @@ void list_headings(di_window* window) {
                          {txt::title_heading, 2, 51}});
     for (const int row : {first_row - 1, last_row + 1}) disp_box(window, 0, row, 0, 1, window->width);
 }
+
+namespace {
 
 struct open_list {
     di_window* window;
@@ -54,6 +54,8 @@ struct open_list {
     bool review_list();
     void run();
 };
+
+}  // namespace
 
 void open_list::list_head_stats() const {
     const auto show_count = [this](int column, txt name, const report_count& count) {
@@ -144,8 +146,6 @@ void open_list::run() {
     }
     create_filter_list(list, false, false);
 }
-
-}  // namespace
 
 void list_screen(report_list& list, const print_setup& setup, bool unprinted_only) {
     const window_owner window = open_window(window_rows, window_columns, phrase(txt::prog_title));

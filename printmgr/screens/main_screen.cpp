@@ -31,6 +31,8 @@ struct main_screen {
     void run(bool is_named);
 };
 
+}  // namespace
+
 std::vector<prompted_field> main_screen::fields() {
     constexpr int column = 18, pattern_width = 10, owner_width = 15, longest_login = 32;
     std::vector<prompted_field> all = {{{},
@@ -153,8 +155,6 @@ void main_screen::run(bool is_named) {
         if (prompted_fields(window, fields()).enter() == di_key_cancel && !single_file) return;
     } while (show_what_fits());
 }
-
-}  // namespace
 
 void print_utility(const std::string& named_report) {
     const window_owner window = open_window(window_rows, window_columns, phrase(txt::prog_title));

@@ -5,11 +5,9 @@
 #include "display/widgets/list_keys.h"
 #include "printmgr/settings/printer_lists.h"
 
-namespace {
-
 // --- Printers ---
 
-void show_printer_more(di_window* window) {
+static void show_printer_more(di_window* window) {
     const bool before = mc_rev_page() > 0;
     const bool after = (mc_rev_page() + 1) * mc_rev_page_elements() < mc_rev_elements();
     const std::string mark = phrase(before ? "<-" : "  ", txt::more, after ? "->" : "  ");
@@ -17,13 +15,13 @@ void show_printer_more(di_window* window) {
     show_text(window, window->height - 1, window->width - width - 1, width, before || after ? mark : "");
 }
 
-int find_first_in_printer_list(const std::vector<std::string>& sorted, const std::string& start) {
+static int find_first_in_printer_list(const std::vector<std::string>& sorted, const std::string& start) {
     const auto found = std::ranges::lower_bound(sorted, lower_case(start));
     return static_cast<int>(found - sorted.begin()) - (found == sorted.end());
 }
 
 // True when the user has taken the current name.
-bool move_among_printers(di_window* window, const std::vector<std::string>& names, bool type_ahead) {
+static bool move_among_printers(di_window* window, const std::vector<std::string>& names, bool type_ahead) {
     for (std::string typed;;) {
         show_printer_more(window);
         disp_move(window, mc_rev_row(), mc_rev_col());
@@ -39,7 +37,7 @@ bool move_among_printers(di_window* window, const std::vector<std::string>& name
     }
 }
 
-bool show_printers(const std::vector<std::string>& names, bool type_ahead, std::string& printer) {
+static bool show_printers(const std::vector<std::string>& names, bool type_ahead, std::string& printer) {
     constexpr int cell_width = 25, rows = 10, columns = 2;
     const window_owner window = open_window(14, 52, text_of(txt::printers_title));
     if (!window) return false;
@@ -58,6 +56,8 @@ bool show_printers(const std::vector<std::string>& names, bool type_ahead, std::
 
 // --- Lines of a table ---
 
+namespace {
+
 struct line_picker {
     std::string title;
     int rows, columns;
@@ -71,6 +71,8 @@ struct line_picker {
 
     int run() const;  // the index, or -1
 };
+
+}  // namespace
 
 int line_picker::run() const {
     const window_owner window = open_window(rows, columns, title);
@@ -92,7 +94,7 @@ int line_picker::run() const {
     return taken ? view.current() : -1;
 }
 
-line_picker form_picker(const std::string& title, const form_definitions& forms) {
+static line_picker form_picker(const std::string& title, const form_definitions& forms) {
     const auto cells = [&forms](int index) {
         return form_cells(forms[index], forms[index].system_default ? "S" : "");
     };
@@ -113,7 +115,7 @@ line_picker form_picker(const std::string& title, const form_definitions& forms)
             details};
 }
 
-bool show_forms(const form_definitions& forms, print_setup& setup) {
+static bool show_forms(const form_definitions& forms, print_setup& setup) {
     std::string other_printer;
     line_picker picker = form_picker(phrase(txt::system_forms_title), forms);
     picker.also_picks = {txt::printers, txt::printers_help};
@@ -126,8 +128,6 @@ bool show_forms(const form_definitions& forms, print_setup& setup) {
     setup.take_definition(&forms[index]);
     return true;
 }
-
-}  // namespace
 
 std::vector<label> form_headings() {
     return {{txt::form_button, 2, 3}, {txt::printer, 2, 27}, {txt::description_heading, 2, 43}};

@@ -5,15 +5,13 @@
 #include "lib/scoped_value.h"
 #include "printmgr/screens/screens.h"
 
-namespace {
-
 constexpr int first_row = 4, last_row = 20, ordering_column = 20, other_column = 45;
 
-bool summary_is_open = false;
+static bool summary_is_open = false;
 
 using summary_entry = std::pair<std::string, report_count>;
 
-std::vector<summary_entry> create_summary_list(const report_list& reports, bool by_number) {
+static std::vector<summary_entry> create_summary_list(const report_list& reports, bool by_number) {
     std::map<std::string, report_count> counts;
     for (const auto& entry : reports.entries) {
         if (!entry->accessible) continue;
@@ -28,7 +26,7 @@ std::vector<summary_entry> create_summary_list(const report_list& reports, bool 
     return owners;
 }
 
-void show_headings(di_window* window, bool by_number, const report_count& total) {
+static void show_headings(di_window* window, bool by_number, const report_count& total) {
     const txt title = by_number ? txt::summary_by_number : txt::summary_by_size;
     show_labels(window, {{title, 0, std::max((window->width - buttonlen(text_of(title))) / 2, 0)},
                          {txt::user_heading, 2, 1},
@@ -39,8 +37,8 @@ void show_headings(di_window* window, bool by_number, const report_count& total)
     for (const int row : {first_row - 1, last_row + 1}) disp_box(window, 0, row, 0, 1, window->width);
 }
 
-void show_owners(di_window* window, const std::vector<summary_entry>& owners, bool by_number,
-                 const print_setup& setup) {
+static void show_owners(di_window* window, const std::vector<summary_entry>& owners, bool by_number,
+                        const print_setup& setup) {
     const auto show_se = [&](int index) {
         const auto& [name, count] = owners[index];
         const std::string number = text_format("%8ld", count.reports),
@@ -60,8 +58,6 @@ void show_owners(di_window* window, const std::vector<summary_entry>& owners, bo
                        list_view::previous_screen(txt::previous_users_help)})) {
     }
 }
-
-}  // namespace
 
 bool in_user_summary() {
     return summary_is_open;

@@ -18,25 +18,25 @@
 #include "lib/text.h"
 #include "printmgr/texts.h"
 
-namespace {
-
 // The record, big-endian. It begins with a count that is no longer used.
 constexpr int writer_at = 2, name_at = 4, name_bytes = 20, process_at = 24, since_at = 28;
 constexpr int record_bytes = 32;
 
-int held_kinds = 0;
-file_descriptor sign_of_life;  // open while this process is counted as reader or writer
+static int held_kinds = 0;
+static file_descriptor sign_of_life;  // open while this process is counted as reader or writer
 
 // A lock on the byte behind the record. It belongs to the descriptor, and outlasts the closing of others.
-struct flock life_byte(short type) {
+static struct flock life_byte(short type) {
     return {.l_type = type, .l_whence = SEEK_SET, .l_start = record_bytes, .l_len = 1, .l_pid = 0};
 }
 
-void show_sign_of_life() {
+static void show_sign_of_life() {
     sign_of_life = file_descriptor(nettalvenlib + "forms.lok", O_RDONLY);
     struct flock shared = life_byte(F_RDLCK);
     fcntl(sign_of_life.get(), F_OFD_SETLK, &shared);
 }
+
+namespace {
 
 // The record, which nobody else can change while this exists and `is_locked`.
 struct locked_record {
@@ -85,8 +85,10 @@ struct locked_record {
     }
 };
 
+}  // namespace
+
 // What is in the way; nothing when the lock is granted.
-std::string try_lock(forms_lock::kind wanted) {
+static std::string try_lock(forms_lock::kind wanted) {
     locked_record record;
     if (!record.file) {
         if (wanted == forms_lock::administration)
@@ -100,7 +102,7 @@ std::string try_lock(forms_lock::kind wanted) {
     return {};
 }
 
-bool wait_without_screen(forms_lock::kind wanted) {
+static bool wait_without_screen(forms_lock::kind wanted) {
     return wait_for_lock([&] {
         if (try_lock(wanted).empty()) return 0;
         errno = EAGAIN;
@@ -108,7 +110,7 @@ bool wait_without_screen(forms_lock::kind wanted) {
     });
 }
 
-bool create_forms_lock(forms_lock::kind wanted) {
+static bool create_forms_lock(forms_lock::kind wanted) {
     constexpr int attempts = 10, retry_button = 0;
     for (int attempt = 1;; ++attempt) {
         const std::string obstacle = try_lock(wanted);
@@ -129,7 +131,7 @@ bool create_forms_lock(forms_lock::kind wanted) {
     }
 }
 
-void remove_forms_lock(forms_lock::kind which) {
+static void remove_forms_lock(forms_lock::kind which) {
     if (!(held_kinds & which)) return;
     held_kinds &= ~which;
     wait_for_lock([which] {
@@ -142,8 +144,6 @@ void remove_forms_lock(forms_lock::kind which) {
     });
     if (!(held_kinds & ~forms_lock::administration)) sign_of_life.close();
 }
-
-}  // namespace
 
 forms_lock::forms_lock(kind wanted) : taken(wanted), granted(create_forms_lock(wanted)) {}
 

@@ -20,7 +20,9 @@ struct stored_option {
     std::string otherwise;
 };
 
-std::vector<stored_option> stored_options() {
+}  // namespace
+
+static std::vector<stored_option> stored_options() {
     const bool confirms = environment_text("ZORPRINT_CONFIRM_REPRINT").starts_with('Y');
     return {{"List Sort", uo.list_sort, "U"},
             {"List Filter", uo.list_filter, "Y"},
@@ -29,7 +31,7 @@ std::vector<stored_option> stored_options() {
             {"Confirm Reprint", uo.confirm_reprint, confirms ? "Y" : "N"}};
 }
 
-void read_user_forms() {
+static void read_user_forms() {
     const std::string ids = get_profile_string(whoami, form_ids_key);
     const std::string names = get_profile_string(whoami, form_names_key);
     uo.forms.clear();
@@ -38,11 +40,9 @@ void read_user_forms() {
             {leading_number(id), get_token_string(names, ',', static_cast<int>(uo.forms.size()))});
 }
 
-void commit() {
+static void commit() {
     if (!write_profile_cache()) mess(txt::cannot_write_defaults);
 }
-
-}  // namespace
 
 void get_user_defaults() {
     uo.printer = get_profile_string(shared_section, printer_key, pr_list.empty() ? "" : pr_list[0]);

@@ -1,6 +1,6 @@
 #include "reports/convert/html_characters.h"
 
-static constexpr unsigned no_break_space = 0xA0;
+constexpr unsigned no_break_space = 0xA0;
 
 static std::string reference_to(unsigned code) {
     return code == no_break_space ? "&nbsp;" : "&#" + std::to_string(code) + ';';

@@ -59,11 +59,13 @@ struct layout {
     void add_to_block(std::string_view text);
 };
 
-int column_in_box(const html_place& box, int length) {
+}  // namespace
+
+static int column_in_box(const html_place& box, int length) {
     return box.aligned_left || length >= box.width ? box.left : box.left + box.width - length;
 }
 
-int column_in_cell(const html_place& cell, int right_edge, int length) {
+static int column_in_cell(const html_place& cell, int right_edge, int length) {
     const int column = right_edge - (cell.aligned_left ? cell.width : length);
     return column > 0 ? column : right_edge;
 }
@@ -150,8 +152,6 @@ void layout::add_to_block(std::string_view text) {
     if (!std::exchange(block->has_begun, true) && text.starts_with('\n')) text.remove_prefix(1);
     if (!text.empty()) block->text += marked(text);
 }
-
-}  // namespace
 
 bool html_to_text(std::istream& input, bool plain, const std::function<bool(std::string_view)>& write) {
     layout state{plain};

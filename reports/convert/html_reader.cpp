@@ -7,11 +7,9 @@
 #include "lib/text.h"
 #include "spool/xml/xml_text.h"
 
-namespace {
-
 constexpr std::string_view blanks = " \t\r\n";
 
-html_name name_of(std::string_view name) {
+static html_name name_of(std::string_view name) {
     using enum html_name;
     static constexpr std::pair<std::string_view, html_name> names[] = {
         {"!doctype", doctype},
@@ -39,18 +37,18 @@ html_name name_of(std::string_view name) {
     return found == std::end(names) ? other : found->second;
 }
 
-void skip_blanks(std::string_view& text) {
+static void skip_blanks(std::string_view& text) {
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
 }
 
 // Takes what stands before the first of the `ends` off the text, and that end.
-std::string_view take_until(std::string_view& text, std::string_view ends) {
+static std::string_view take_until(std::string_view& text, std::string_view ends) {
     const std::string_view taken = text.substr(0, text.find_first_of(ends));
     text.remove_prefix(std::min(taken.size() + 1, text.size()));
     return taken;
 }
 
-std::string_view style_attribute(std::string_view attributes) {
+static std::string_view style_attribute(std::string_view attributes) {
     while (skip_blanks(attributes), !attributes.empty()) {
         const std::string_view name = take_until(attributes, "=");
         std::string_view ends = blanks;
@@ -65,7 +63,7 @@ std::string_view style_attribute(std::string_view attributes) {
 }
 
 // The name may be the end of a longer one: "margin-left:" counts as "left:".
-std::optional<std::string_view> property(std::string_view style, std::string_view name) {
+static std::optional<std::string_view> property(std::string_view style, std::string_view name) {
     const std::size_t at = style.find(name);
     if (at == style.npos) return std::nullopt;
     style.remove_prefix(at + name.size());
@@ -73,7 +71,7 @@ std::optional<std::string_view> property(std::string_view style, std::string_vie
 }
 
 // A length with a unit of two letters. It is rounded up from six tenths on.
-int cells(std::string_view length) {
+static int cells(std::string_view length) {
     constexpr double units_per_cell = 1.2, rounding = 0.4 + 1e-9, farthest = 1e6;
     length.remove_suffix(std::min<std::size_t>(length.size(), 2));
     const double exact = std::atof(std::string(length).c_str()) / units_per_cell;
@@ -82,7 +80,7 @@ int cells(std::string_view length) {
                : static_cast<int>(std::floor(std::clamp(exact, -farthest, farthest) + rounding));
 }
 
-html_place place_of(std::string_view style) {
+static html_place place_of(std::string_view style) {
     html_place place;
     place.left = cells(property(style, "left:").value_or(""));
     place.width = cells(property(style, "width:").value_or(""));
@@ -93,8 +91,6 @@ html_place place_of(std::string_view style) {
     place.hidden = display == "none";
     return place;
 }
-
-}  // namespace
 
 std::optional<html_token> read_html(std::istream& input) {
     std::string read;

@@ -5,7 +5,7 @@
 
 #include "lib/site/settings.h"
 
-static constexpr unsigned char escape = 27;
+constexpr unsigned char escape = 27;
 
 static bool ends_sequence(unsigned char byte) {
     return (byte >= '@' && byte <= 'Z') || byte == '=';

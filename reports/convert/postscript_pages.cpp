@@ -8,10 +8,10 @@
 
 #include "lib/descriptor.h"
 
-static constexpr double narrow_edge = 18, wide_edge = 36;  // of the paper, where printers can't print
+constexpr double narrow_edge = 18, wide_edge = 36;  // of the paper, where printers can't print
 
 // By themselves fonts have only ASCII, and Latin-1 would take a minus for a hyphen.
-static constexpr char setup[] =
+constexpr char setup[] =
     "%! TALVEN-4GL PCL to PostScript conversion\r\n%%BeginSetup\r\nsave\r\ninitgraphics\r\n"
     "/letters ISOLatin1Encoding 256 array copy def\r\nletters 45 /hyphen put\r\nletters 128 /Euro put\r\n"
     "/latin1 { findfont dup length dict begin { 1 index /FID eq { pop pop } { def } ifelse } forall\r\n"

@@ -51,6 +51,8 @@ struct server_link {
     bool accepts() const;
 };
 
+}  // namespace
+
 bool server_link::write_net(std::string_view bytes) const {
     while (!bytes.empty()) {
         wait_until(POLLOUT);
@@ -107,14 +109,14 @@ bool server_link::accepts() const {
 
 // --- The steps ---
 
-bool challenge_magic_number(const server_link& link, const print_server_job&) {
+static bool challenge_magic_number(const server_link& link, const print_server_job&) {
     return link.traced(link.write_number(magic_number, 4),
                        text_format("Magic number written (%d)", magic_number), "sending magic number",
                        stderr) &&
            link.accepts();
 }
 
-bool challenge_versions(const server_link& link, const print_server_job&) {
+static bool challenge_versions(const server_link& link, const print_server_job&) {
     if (!link.traced(link.write_str(client_version),
                      text_format("Client version number written (%s)", client_version),
                      "sending client version number", stdout))
@@ -127,7 +129,7 @@ bool challenge_versions(const server_link& link, const print_server_job&) {
            link.accepts();
 }
 
-bool send_options(const server_link& link, const print_server_job& job) {
+static bool send_options(const server_link& link, const print_server_job& job) {
     const std::string options =
         text_format(R"(printer="%s",copies="%d",frompage="%d",topage="%d",orientation="%d")",
                     job.printer.c_str(), job.copies, job.first_page, job.last_page, job.orientation);
@@ -135,7 +137,7 @@ bool send_options(const server_link& link, const print_server_job& job) {
                        "sending printing options", stdout);
 }
 
-bool send_files(const server_link& link, const print_server_job& job) {
+static bool send_files(const server_link& link, const print_server_job& job) {
     return link.write_file(job.report, "XML") && link.write_file(job.stylesheet, "XSL") && link.accepts();
 }
 
@@ -152,8 +154,6 @@ constexpr struct {
     {[](const server_link& link, const print_server_job&) { return link.accepts(); },
      "Error in receiving transfer results from the server."},
 };
-
-}  // namespace
 
 bool send_print_job(int socket, const print_server_job& job, bool trace) {
     try {

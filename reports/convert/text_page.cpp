@@ -3,27 +3,25 @@
 #include <algorithm>
 #include <utility>
 
-namespace {
-
 // Each of `page_marks` has two codes, on and off.
 constexpr column_letter first_mark = 0xFF000000, break_code = first_mark + 2 * std::size(page_marks);
 
-bool is_mark(column_letter code) {
+static bool is_mark(column_letter code) {
     return code >= first_mark;
 }
-bool is_off_mark(column_letter code) {
+static bool is_off_mark(column_letter code) {
     return is_mark(code) && (code - first_mark) % 2 == 1;
 }
 
 // Behind so many columns, and behind the marks that end there.
-std::size_t position_of(const marked_text& line, int column) {
+static std::size_t position_of(const marked_text& line, int column) {
     std::size_t at = 0;
     for (; at < line.size() && (column > 0 || is_off_mark(line[at])); ++at) column -= !is_mark(line[at]);
     return at;
 }
 
 // The marks of a text that is taken away, without those that it both opens and closes.
-marked_text unpaired_marks(std::u32string_view text) {
+static marked_text unpaired_marks(std::u32string_view text) {
     marked_text marks;
     for (const column_letter code : text) {
         const std::size_t opened = is_off_mark(code) ? marks.rfind(code - 1) : marks.npos;
@@ -36,14 +34,14 @@ marked_text unpaired_marks(std::u32string_view text) {
     return marks;
 }
 
-std::string_view spelling(column_letter mark, bool plain) {
+static std::string_view spelling(column_letter mark, bool plain) {
     if (mark == break_code) return plain ? "\f" : page_break_mark;
     if (plain) return {};
     const page_mark& pair = page_marks[(mark - first_mark) / 2];
     return is_off_mark(mark) ? pair.off : pair.on;
 }
 
-std::string file_line(const marked_text& line, bool plain) {
+static std::string file_line(const marked_text& line, bool plain) {
     constexpr std::string_view no_break_space = "&nbsp;";  // where a stylesheet has escaped it once more
     std::string bytes;
     for (const column_letter code : line) {
@@ -57,8 +55,6 @@ std::string file_line(const marked_text& line, bool plain) {
     }
     return plain && bytes.ends_with('\f') ? bytes : bytes + '\n';
 }
-
-}  // namespace
 
 marked_text with_marks(std::string_view text, report_attr attributes) {
     marked_text marked, ends;

@@ -5,12 +5,10 @@
 
 #include "lib/letter_case.h"
 
-namespace {
-
 constexpr std::string_view blanks = " \t\r\n";
 
 // Takes what stands before the mark, and the mark. False when there is none.
-bool take_until(std::string_view& rest, std::string_view mark, std::string_view& taken) {
+static bool take_until(std::string_view& rest, std::string_view mark, std::string_view& taken) {
     const std::size_t end = rest.find(mark);
     if (end == rest.npos) return false;
     taken = rest.substr(0, end);
@@ -18,14 +16,14 @@ bool take_until(std::string_view& rest, std::string_view mark, std::string_view&
     return true;
 }
 
-bool take(std::string_view& rest, std::string_view start) {
+static bool take(std::string_view& rest, std::string_view start) {
     if (!rest.starts_with(start)) return false;
     rest.remove_prefix(start.size());
     return true;
 }
 
 // The value behind NAME= in a processing instruction.
-std::string_view value_of(std::string_view instruction, std::string_view name) {
+static std::string_view value_of(std::string_view instruction, std::string_view name) {
     std::size_t at = instruction.find(name);
     if (at == instruction.npos) return {};
     at = instruction.find_first_of("\"'", at + name.size());
@@ -35,7 +33,7 @@ std::string_view value_of(std::string_view instruction, std::string_view name) {
 }
 
 // In these every byte of ASCII means itself, wherever it stands.
-bool is_like_ascii(std::string_view encoding) {
+static bool is_like_ascii(std::string_view encoding) {
     static constexpr std::array<std::string_view, 7> known{"utf-8",       "us-ascii", "ascii",    "iso-8859-",
                                                            "windows-125", "cp125",    "iso_8859-"};
     const std::string name = lower_case(encoding);
@@ -44,7 +42,7 @@ bool is_like_ascii(std::string_view encoding) {
 
 // Entities for letters are common in stylesheets, and may stay. '%' begins a parameter entity, which could
 // hide any declaration.
-bool take_document_type(std::string_view& rest) {
+static bool take_document_type(std::string_view& rest) {
     std::string_view skipped;
     for (bool in_subset = false; !rest.empty();) {
         if (rest.starts_with("SYSTEM") || rest.starts_with("PUBLIC") || rest.starts_with('%')) return false;
@@ -65,8 +63,6 @@ bool take_document_type(std::string_view& rest) {
     }
     return false;
 }
-
-}  // namespace
 
 xml_prolog read_xml_prolog(std::string_view rest) {
     xml_prolog prolog;

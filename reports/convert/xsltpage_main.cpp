@@ -42,7 +42,9 @@ struct options {
     std::string report, stylesheet, page;
 };
 
-bool read_options(int argc, char** argv, options& given) {
+}  // namespace
+
+static bool read_options(int argc, char** argv, options& given) {
     for (int at = 1; at < argc; ++at) {
         const std::string_view name = argv[at];
         if (name == "-Q") continue;  // quiet, which it always is but for errors
@@ -56,17 +58,17 @@ bool read_options(int argc, char** argv, options& given) {
     return !given.report.empty() && !given.page.empty();
 }
 
-int complain(const char* what, const std::string& name) {
+static int complain(const char* what, const std::string& name) {
     std::fprintf(stderr, "xsltpage: can't %s '%s': %s\n", what, name.c_str(), std::strerror(errno));
     return -1;
 }
 
 // xsltproc takes names for addresses, in which '%', '#' and others mean something, or for options.
-std::string file_address(const std::string& path) {
+static std::string file_address(const std::string& path) {
     return "file://" + url_path(path[0] == '/' ? path : current_directory() + '/' + path);
 }
 
-std::optional<xml_prolog> prolog_of(const std::string& path) {
+static std::optional<xml_prolog> prolog_of(const std::string& path) {
     constexpr std::int64_t longest = 0x10000;
     const file_descriptor file(open_rightly_named(path, O_RDONLY));
     std::vector<std::uint8_t> start(longest);
@@ -84,7 +86,7 @@ std::optional<xml_prolog> prolog_of(const std::string& path) {
 
 // The file that a report names as its stylesheet. Given to xsltproc by name, it is the one that was looked
 // at.
-std::string stylesheet_of(const std::string& report, std::string_view address) {
+static std::string stylesheet_of(const std::string& report, std::string_view address) {
     constexpr std::string_view scheme = "file://";
     if (address.starts_with(scheme)) address.remove_prefix(scheme.size());
     std::string path = address.starts_with('/') ? "" : report.substr(0, report.rfind('/') + 1);
@@ -100,7 +102,7 @@ std::string stylesheet_of(const std::string& report, std::string_view address) {
 }
 
 // A stylesheet can be made to work for ever, and whoever prints a colleague's report would wait for it.
-void limit_time() {
+static void limit_time() {
     constexpr rlim_t longest = 60;  // seconds of the processor: for a hundred thousand pages
     struct rlimit limit;
     if (getrlimit(RLIMIT_CPU, &limit) != 0 || limit.rlim_cur <= longest) return;
@@ -108,7 +110,7 @@ void limit_time() {
     setrlimit(RLIMIT_CPU, &limit);
 }
 
-void limit_reading(const std::string& report, const std::string& stylesheet) {
+static void limit_reading(const std::string& report, const std::string& stylesheet) {
     std::vector<std::string> readable = shared_files_beside(
         {report, stylesheet, "custom_xsl/.", report.substr(0, report.rfind('/') + 1) + "custom_xsl/."});
     readable.insert(readable.end(), {report, stylesheet});
@@ -120,13 +122,15 @@ void limit_reading(const std::string& report, const std::string& stylesheet) {
 
 // Becomes xsltproc, which ends with the process that reads its page.
 constexpr char own_run[] = "--own", others_run[] = "--others";
-int run_processor(std::string_view kind, char** files, char** command) {
+static int run_processor(std::string_view kind, char** files, char** command) {
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     limit_time();
     if (kind == others_run) limit_reading(files[0], files[1]);
     execvp(command[0], command);
     return complain("run", command[0]);
 }
+
+namespace {
 
 // What a child that is started meanwhile says of errors. It holds lines of a stylesheet that others may have
 // written, so this program prints it.
@@ -161,9 +165,11 @@ class child_errors {
     std::string text;
 };
 
+}  // namespace
+
 // Whoever waits at a terminal learns for what: his report may be large, or a colleague's stylesheet endless.
-std::string waiting_text;
-void tell_of_long_wait(const std::string& report) {
+static std::string waiting_text;
+static void tell_of_long_wait(const std::string& report) {
     constexpr unsigned long_wait = 3;
     if (!isatty(STDERR_FILENO)) return;
     waiting_text = "xsltpage: still at work on '" + terminal_text(report) + "'\r\n";
@@ -175,7 +181,7 @@ void tell_of_long_wait(const std::string& report) {
     alarm(long_wait);
 }
 
-int transform(options given, named_output& page) {
+static int transform(options given, named_output& page) {
     const std::optional<xml_prolog> report = prolog_of(given.report);
     if (!report) return 1;
     if (given.stylesheet.empty()) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
@@ -216,8 +222,6 @@ int transform(options given, named_output& page) {
                  took_too_long ? ": its stylesheet needs too much time" : "");
     return 1;
 }
-
-}  // namespace
 
 int main(int argc, char** argv) {
     fill_standard_files();

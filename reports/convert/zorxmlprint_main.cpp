@@ -34,7 +34,9 @@ struct print_order {
     int copies = 1, first_page = 0, last_page = 0;
 };
 
-bool read_arguments(int argc, char** argv, print_order& order) {
+}  // namespace
+
+static bool read_arguments(int argc, char** argv, print_order& order) {
     if (argc < 3 || !*argv[1] || !*argv[2]) return false;
     order = {argv[1], argv[2]};
     for (int at = 1; at + 1 < argc; ++at) {
@@ -45,6 +47,8 @@ bool read_arguments(int argc, char** argv, print_order& order) {
     }
     return true;
 }
+
+namespace {
 
 // Others may write beside the report, and could put a link to the user's own files in the place of a page
 // that is to be printed. So only the extract lies there, where the stylesheet finds what it refers to.
@@ -62,8 +66,10 @@ struct work_files {
     }
 };
 
+}  // namespace
+
 // A report of only the pages asked for.
-bool write_page_extract(const print_order& order, const std::string& path) {
+static bool write_page_extract(const print_order& order, const std::string& path) {
     const file_descriptor report(open_rightly_named(order.report, O_RDONLY));
     const std::optional<xml_pages> pages = scan_xml_pages(report.get());
     if (!pages || !pages->report_begin) return false;
@@ -84,7 +90,7 @@ bool write_page_extract(const print_order& order, const std::string& path) {
 }
 
 // Tells whoever looks into the failure whether the report was finished at all.
-void show_print_status(const std::string& report) {
+static void show_print_status(const std::string& report) {
     std::istringstream lines(file_contents(report).value_or(""));
     for (std::string line; std::getline(lines, line);) {
         if (!strcasestr(line.c_str(), "<printed>")) continue;
@@ -93,8 +99,8 @@ void show_print_status(const std::string& report) {
     }
 }
 
-bool make_html(const std::string& report, const std::string& pages, const std::string& stylesheet,
-               const std::string& html) {
+static bool make_html(const std::string& report, const std::string& pages, const std::string& stylesheet,
+                      const std::string& html) {
     const int status =
         do_converter({talvenbin + "xsltpage", "-Q", "-IN", pages, "-XSL", stylesheet, "-OUT", html});
     if (status == 0) return true;
@@ -103,6 +109,8 @@ bool make_html(const std::string& report, const std::string& pages, const std::s
     do_childw({talvenbin + "printfault"});
     return false;
 }
+
+namespace {
 
 // Sends the text that pagetext makes to the current print job.
 class marked_text_printer {
@@ -146,7 +154,9 @@ class marked_text_printer {
     bool behind_break = false;
 };
 
-bool print_text(const std::string& path, const print_order& order) {
+}  // namespace
+
+static bool print_text(const std::string& path, const print_order& order) {
     std::ifstream text(path);
     if (!text) return false;
     if (print_set(order.printer, 0, 0) != 0) {
@@ -162,7 +172,7 @@ bool print_text(const std::string& path, const print_order& order) {
     return false;
 }
 
-bool print_report(const print_order& order) {
+static bool print_report(const print_order& order) {
     std::string base = order.report;
     remove_ext(base);
     work_files work;
@@ -171,8 +181,6 @@ bool print_report(const print_order& order) {
            make_html(order.report, some_pages ? work.extract : order.report, base + ".xsl", work.html) &&
            do_converter({talvenbin + "pagetext", work.html, work.text}) == 0 && print_text(work.text, order);
 }
-
-}  // namespace
 
 int main(int argc, char** argv) {
     fill_standard_files();

@@ -27,11 +27,13 @@ struct command {
     bool trace = false, wants_help = false;
 };
 
-int orientation_of(std::string_view word) {
+}  // namespace
+
+static int orientation_of(std::string_view word) {
     return word == "p" || word == "P" ? 1 : word == "l" || word == "L" ? 2 : 0;
 }
 
-bool read_arguments(int argc, char** argv, command& given) {
+static bool read_arguments(int argc, char** argv, command& given) {
     constexpr std::size_t longest_printer = 259;
     print_server_job& job = given.job;
     for (int at = 1; at < argc && !given.wants_help; ++at) {
@@ -55,14 +57,14 @@ bool read_arguments(int argc, char** argv, command& given) {
     return !given.wants_help && !job.report.name.empty();
 }
 
-std::string stylesheet_of(const std::string& report) {
+static std::string stylesheet_of(const std::string& report) {
     constexpr std::size_t extension = sizeof ".xml" - 1;
     if (report.size() <= extension) return report;
     const bool has_extension = report.ends_with(".xml") || report.ends_with(".XML");
     return report.substr(0, report.size() - (has_extension ? extension : 0)) + ".xsl";
 }
 
-void trace_command(const command& given) {
+static void trace_command(const command& given) {
     const print_server_job& job = given.job;
     std::fprintf(stderr,
                  "Command Line\nHost       : %s:%d\nXML file   : %s\nXSL file   : %s\nPrinter    : %s\n"
@@ -72,7 +74,7 @@ void trace_command(const command& given) {
 }
 
 // The report's head, the pages asked for and its end. Without a head it is one page.
-bool choose_pages(print_server_job& job, bool trace) {
+static bool choose_pages(print_server_job& job, bool trace) {
     std::optional<xml_pages> pages = scan_xml_pages(job.report.file, xml_tags::at_line_starts);
     if (!pages) {
         if (trace) std::fputs("Failure to seek to end of XML file\n", stderr);
@@ -101,7 +103,7 @@ bool choose_pages(print_server_job& job, bool trace) {
     return true;
 }
 
-file_descriptor open_file(file_pieces& file, const char* kind, bool trace) {
+static file_descriptor open_file(file_pieces& file, const char* kind, bool trace) {
     file_descriptor opened(open_rightly_named(file.name, O_RDONLY));
     file.file = opened.get();
     if (!opened) std::printf("Cannot open the %s file '%s', aborting !!!\n", kind, file.name.c_str());
@@ -109,7 +111,7 @@ file_descriptor open_file(file_pieces& file, const char* kind, bool trace) {
     return opened;
 }
 
-bool deliver(command& given) {
+static bool deliver(command& given) {
     print_server_job& job = given.job;
     const file_descriptor report = open_file(job.report, "XML", given.trace);
     if (!report) return false;
@@ -130,8 +132,6 @@ bool deliver(command& given) {
     if (given.trace) std::fputs("Closed the connection with the host\n", stderr);
     return sent;
 }
-
-}  // namespace
 
 int main(int argc, char** argv) {
     fill_standard_files();

@@ -39,15 +39,21 @@ struct calculation {
     std::vector<if_branch> branches{};
 };
 
-calculations for_each_record;
-std::map<const list_column*, assignment> total_calculations, subtotal_calculations;
+}  // namespace
+
+static calculations for_each_record;
+static std::map<const list_column*, assignment> total_calculations, subtotal_calculations;
 
 // --- SET ---
 
+namespace {
+
 enum class set_kind { record, total, subtotal };
 
+}  // namespace
+
 // Until its first expression is read, it is a number without digits.
-list_column* new_column() {
+static list_column* new_column() {
     std::string name = word;
     if (wordid != kw_count && checkname(name) != name_good) outerr(ce_name_invalid);
     name = name.substr(0, xtr_descriptor::name_size);
@@ -60,20 +66,20 @@ list_column* new_column() {
     return &column;
 }
 
-void newfield(list_column& column, field_desc storage_kind) {
+static void newfield(list_column& column, field_desc storage_kind) {
     column.shown = form_of_value(storage_kind);
     const int places = decimals(column.shown.desc);
     column.desc = shape.alpha() ? column.shown.desc : result_desc(storage_kind, most_result_digits, places);
 }
 
-bool read_operator(assignment& set) {
+static bool read_operator(assignment& set) {
     const std::optional<stack_operation> operation = assignment_operation(getword());
     if (!operation) return reject(ce_syntax);
     set.combine = *operation;
     return !set.combine || set.target->numeric() || reject(ce_operator_invalid);
 }
 
-bool read_assignment(assignment& set, set_kind kind) {
+static bool read_assignment(assignment& set, set_kind kind) {
     if (getword() & endstat) return reject(ce_field_name_expected);
     const bool is_new = !find_column(word);
     set.target = is_new ? new_column() : getfield();
@@ -92,7 +98,7 @@ bool read_assignment(assignment& set, set_kind kind) {
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }
 
-void read_set(calculations& into, bool in_if) {
+static void read_set(calculations& into, bool in_if) {
     const set_kind kind = skip_word(kw_total)       ? set_kind::total
                           : skip_word(kw_sub_total) ? set_kind::subtotal
                                                     : set_kind::record;
@@ -106,10 +112,10 @@ void read_set(calculations& into, bool in_if) {
 
 // --- IF ---
 
-void read_if(calculations& into, int depth);
+static void read_if(calculations& into, int depth);
 
 // Gives the word that ends the branch.
-word_id read_body(calculations& body, int depth) {
+static word_id read_body(calculations& body, int depth) {
     for (;;) {
         if (getword() == w_end) return w_end;
         gwflag = 0;
@@ -125,7 +131,7 @@ word_id read_body(calculations& body, int depth) {
     }
 }
 
-void read_if(calculations& into, int depth) {
+static void read_if(calculations& into, int depth) {
     constexpr int deepest = 199;
     if (depth > deepest) aborterr(ce_too_many_nested_procedures);
     calculation choice;
@@ -143,14 +149,14 @@ void read_if(calculations& into, int depth) {
 // --- running ---
 
 // Leaves the target's new value on the stack.
-void push_result(const assignment& set, double old_value, const std::uint8_t* record) {
+static void push_result(const assignment& set, double old_value, const std::uint8_t* record) {
     push_value(set.value, record);
     if (!set.combine) return;
     push_number(std::exchange(stack[sp].number, old_value));
     set.combine();
 }
 
-void run(const calculations& statements, std::uint8_t* record) {
+static void run(const calculations& statements, std::uint8_t* record) {
     for (const auto& [set, branches] : statements) {
         if (const list_column* const target = set.target) {
             push_result(set, set.combine ? target->number_in(record) : 0, record);
@@ -163,12 +169,10 @@ void run(const calculations& statements, std::uint8_t* record) {
     }
 }
 
-void calculate_sum(const assignment& set, double& sum, const std::uint8_t* record) {
+static void calculate_sum(const assignment& set, double& sum, const std::uint8_t* record) {
     push_result(set, sum, record);
     sum = stack[sp--].number;
 }
-
-}  // namespace
 
 void set_statement() {
     read_set(for_each_record, false);

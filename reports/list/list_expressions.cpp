@@ -22,30 +22,32 @@ struct operand {
     kind_type kind;
 };
 
-std::vector<operand> operands;  // chains number them from 1
-const std::uint8_t* current_record;
+}  // namespace
+
+static std::vector<operand> operands;  // chains number them from 1
+static const std::uint8_t* current_record;
 
 // --- compiling ---
 
-std::uint32_t add_operand(const list_column& column, operand::kind_type kind) {
+static std::uint32_t add_operand(const list_column& column, operand::kind_type kind) {
     operands.push_back({&column, kind});
     shape.add(column.desc);
     if (kind == operand::value && column.shown.type != column_type::numeric) shape.type = column.shown.type;
     return static_cast<std::uint32_t>(operands.size());
 }
 
-int put_push(const list_column& column, operand::kind_type kind) {
+static int put_push(const list_column& column, operand::kind_type kind) {
     put_code(genop(op_push_field), op_push_field_operands::field, add_operand(column, kind));
     return 0;
 }
 
-int put_column() {
+static int put_column() {
     const list_column* const column = getfield();
     return column ? put_push(*column, operand::value) : 1;
 }
 
 // TOTAL or SUBTOTAL is the current word.
-int totsub() {
+static int totsub() {
     const bool is_total = wordid == kw_total;
     gwflag = 0;
     const list_column* const column = read_column();
@@ -57,12 +59,12 @@ int totsub() {
     return put_push(*column, is_total ? operand::total : operand::subtotal);
 }
 
-int refuse_sub_select() {
+static int refuse_sub_select() {
     err_msg(wordid == kw_select ? "Illegal use of SELECT statement" : "SELECT statement expected", word);
     return nextstat();
 }
 
-std::optional<int> put_operand(std::uint32_t) {
+static std::optional<int> put_operand(std::uint32_t) {
     switch (wordid) {
         case kw_total:
         case kw_sub_total: return totsub();
@@ -74,13 +76,13 @@ std::optional<int> put_operand(std::uint32_t) {
     }
 }
 
-std::uint32_t column_reference(std::string_view name) {
+static std::uint32_t column_reference(std::string_view name) {
     const list_column* const column = known_column(name);
     return column ? add_operand(*column, operand::value) : 0;
 }
 
 // Null unless the chain pushes a column's value and does nothing else.
-const list_column* only_column_of(code_link chain) {
+static const list_column* only_column_of(code_link chain) {
     if (!is_only(chain, op_push_field)) return nullptr;
     const operand& only = operands[get_code(chain, op_push_field_operands::field) - 1];
     return only.kind == operand::value ? only.column : nullptr;
@@ -89,7 +91,7 @@ const list_column* only_column_of(code_link chain) {
 // --- running ---
 
 // The name of a calculated total or subtotal stands for its latest result.
-void push_operand(std::uint32_t number, code_link) {
+static void push_operand(std::uint32_t number, code_link) {
     const auto& [column, kind] = operands[number - 1];
     const bool is_summary = kind == operand::value && column->origin == column_origin::summary;
     if (kind == operand::subtotal || (is_summary && column->subtotal))
@@ -100,12 +102,10 @@ void push_operand(std::uint32_t number, code_link) {
         pushfld(current_record + column->offset, column->desc, column->shown.type);
 }
 
-field_argument load_top_field(std::uint32_t number, bool) {
+static field_argument load_top_field(std::uint32_t number, bool) {
     const list_column& column = *operands[number - 1].column;
     return argument_for(current_record + column.offset, column.occurs, column.desc, column.shown.type);
 }
-
-}  // namespace
 
 void start_expressions() {
     static constexpr operand_supplier supplier{put_operand, column_reference};

@@ -7,7 +7,7 @@
 #include "reports/list/list_section.h"
 #include "reports/list/list_texts.h"
 
-static constexpr generator_program zorlst{
+constexpr generator_program zorlst{
     .kind = "LST",
     .texts = list_texts,
     .usage = {"[-b] file.enq file.xtr [spool-file]", "[-h|H] file.enq file.xtr [output-file-name]",

@@ -10,16 +10,15 @@
 #include "reports/report/parsing.h"
 
 namespace rpt {
-namespace {
 
 constexpr int longest_page = 999, largest_field = 32767;
 
-std::set<word_id> given;
+static std::set<word_id> given;
 
 // --- measures ---
 
 // [IS] number [unit]
-std::optional<int> get_measure(word_id unit, int lowest, int highest, report_text refusal) {
+static std::optional<int> get_measure(word_id unit, int lowest, int highest, report_text refusal) {
     take_is();
     std::optional<int> number = get_whole_number();
     if (!number) return {};
@@ -31,34 +30,34 @@ std::optional<int> get_measure(word_id unit, int lowest, int highest, report_tex
     return number;
 }
 
-void dowidth() {
+static void dowidth() {
     constexpr int widest_window = 255;
     if (const auto width = get_measure(kw_col, 1, widest_line - report.margin, report_text::wrong_width))
         report.width = generator.on_screen() ? std::min(*width, widest_window) : *width;
 }
 
-void domargin() {
+static void domargin() {
     report.margin = get_measure(kw_col, 0, widest_line - report.width, report_text::wrong_margin).value_or(0);
 }
 
-void fit_depth_to_length() {
+static void fit_depth_to_length() {
     const reports_behind place;
     if (report.length == 0 || report.depth <= report.length) return;
     if (given.contains(kw_depth)) outerr(ce_depth_above_length);
     report.depth = report.length;
 }
 
-void dodepth() {
+static void dodepth() {
     report.depth = get_measure(kw_lines, 0, longest_page, report_text::wrong_depth).value_or(0);
     fit_depth_to_length();
 }
 
-void dolength() {
+static void dolength() {
     report.length = get_measure(kw_lines, 1, longest_page, report_text::wrong_length).value_or(0);
     fit_depth_to_length();
 }
 
-void dodefault() {
+static void dodefault() {
     if (!skip_word(kw_font)) return void(unexpected_word(ce_syntax));
     take_is();
     const int font = get_whole_number().value_or(0);
@@ -66,7 +65,7 @@ void dodefault() {
     report.default_font = static_cast<report_attr>(font & attr_font);
 }
 
-void doform() {
+static void doform() {
     constexpr std::size_t longest_name = 29;
     skip_word(kw_type);
     take_is();
@@ -77,7 +76,7 @@ void doform() {
 }
 
 // Defined fields have no values yet when the rows are sorted.
-void dosort() {
+static void dosort() {
     if (!skip_word(kw_on)) skip_word(kw_by);
     do {
         const bool descending = skip_word(kw_desc);
@@ -93,12 +92,16 @@ void dosort() {
 
 // --- defined fields ---
 
+namespace {
+
 struct definition {
     xtr_column column{.occurs = 0, .type = column_type::none};  // 0 until a clause says
     bool is_like = false;
 };
 
-void occurs_clause(definition& field) {
+}  // namespace
+
+static void occurs_clause(definition& field) {
     if (field.column.occurs != 0) outerr(ce_clause_duplicate);
     if (getword() != w_number || decimals(word_desc) != 0 || word_num < 2 || word_num > largest_field)
         return void(missing_fault(ce_occurrence_invalid));
@@ -106,12 +109,12 @@ void occurs_clause(definition& field) {
     skip_word(kw_times);
 }
 
-void picture_clause(definition& field) {
+static void picture_clause(definition& field) {
     if (field.column.desc != 0) outerr(ce_clause_duplicate);
     if (picture_form form; get_picture(form)) field.column.desc = form.desc;
 }
 
-void type_clause(definition& field) {
+static void type_clause(definition& field) {
     if (field.column.type != column_type::none) outerr(ce_clause_duplicate);
     take_is();
     const column_type type = enquiry_type_of_word(getword());
@@ -120,7 +123,7 @@ void type_clause(definition& field) {
     field.column.dtype = type;
 }
 
-void like_clause(definition& field) {
+static void like_clause(definition& field) {
     xtr_column& column = field.column;
     if (column.type != column_type::none || column.desc != 0) outerr(ce_clause_duplicate);
     getword();
@@ -133,7 +136,7 @@ void like_clause(definition& field) {
     if (column.occurs == 0 && model->occurs > 1) column.occurs = model->occurs;
 }
 
-void read_clauses(definition& field) {
+static void read_clauses(definition& field) {
     while (getword() & endclause && !ends_statement()) {
         switch (wordid) {
             case kw_occurs: occurs_clause(field); break;
@@ -147,7 +150,7 @@ void read_clauses(definition& field) {
 }
 
 // A field whose definition is wrong still gets a sound form, so that its uses give no further errors.
-void settle_form(definition& field, bool had_errors) {
+static void settle_form(definition& field, bool had_errors) {
     const reports_behind place;
     xtr_column& column = field.column;
     if (column.type == column_type::none && column.desc == 0 && !had_errors)
@@ -166,7 +169,7 @@ void settle_form(definition& field, bool had_errors) {
     }
 }
 
-void dodefine() {
+static void dodefine() {
     getword();
     do {
         if (wordid != w_name) return void(statement_fault(ce_name_invalid));
@@ -185,6 +188,8 @@ void dodefine() {
         add_column(field.column, false);
     } while (!(getword() & endstat));
 }
+
+namespace {
 
 struct option {
     word_id id;

@@ -10,6 +10,7 @@
 #include "reports/report/values.h"
 
 namespace rpt {
+
 namespace {
 
 struct item_in_work {
@@ -18,7 +19,9 @@ struct item_in_work {
     bool keeps_line = false;
 };
 
-field_desc desc_of_value(const rpt_print_item& item) {
+}  // namespace
+
+static field_desc desc_of_value(const rpt_print_item& item) {
     if (item.only_column) return item.only_column->desc;
     if (const code_link literal = single_literal(item.value))
         return get_code(literal, op_literal_operands::desc);
@@ -26,7 +29,7 @@ field_desc desc_of_value(const rpt_print_item& item) {
     return result_desc(fd_float, shape.ints + 1, shape.decs);
 }
 
-bool compile_value(item_in_work& work) {
+static bool compile_value(item_in_work& work) {
     rpt_print_item& item = work.item;
     if (value_chain(item.value) != 0) return false;
     item.only_column = only_column_of(item.value);
@@ -37,7 +40,7 @@ bool compile_value(item_in_work& work) {
     return true;
 }
 
-void font_clause(rpt_print_item& item) {
+static void font_clause(rpt_print_item& item) {
     if (item.attributes & attr_font) outerr(ce_clause_duplicate);
     take_is();
     const int font = get_whole_number(1).value_or(0);
@@ -45,7 +48,7 @@ void font_clause(rpt_print_item& item) {
     item.attributes |= static_cast<report_attr>(font & attr_font);
 }
 
-void picture_clause(item_in_work& work) {
+static void picture_clause(item_in_work& work) {
     picture_form form;
     if (!get_picture(form)) return;
     if (is_numeric(form.desc) != is_numeric(work.item.desc)) {
@@ -58,12 +61,12 @@ void picture_clause(item_in_work& work) {
     if (is_numeric(form.desc)) work.item.edit_mask = form.edit_mask;
 }
 
-bool makes_table_columns() {
+static bool makes_table_columns() {
     return generator.form == output_form::html_table && !in_page_section() &&
            open_section != &report.rep_header && open_section != &report.rep_footer;
 }
 
-void column_clause(rpt_print_item& item) {
+static void column_clause(rpt_print_item& item) {
     code_link chain;
     if (value_chain(chain) != 0) return;
     const reports_behind place;
@@ -81,7 +84,7 @@ void column_clause(rpt_print_item& item) {
 }
 
 // False when the current word is no clause of an item.
-bool item_clause(item_in_work& work) {
+static bool item_clause(item_in_work& work) {
     rpt_print_item& item = work.item;
     switch (wordid) {
         case kw_bold: item.attributes |= attr_bold; break;
@@ -105,7 +108,7 @@ bool item_clause(item_in_work& work) {
     return true;
 }
 
-bool compile_clauses(item_in_work& work) {
+static bool compile_clauses(item_in_work& work) {
     while ((getword() & endclause || wordid == kw_no) && !ends_statement())
         if (!item_clause(work)) return statement_fault(ce_syntax) == 0;
     put_back();
@@ -113,7 +116,7 @@ bool compile_clauses(item_in_work& work) {
 }
 
 // Gives the column for an item that follows, 0 when that is not known yet.
-int place_item(item_in_work& work, int running_column) {
+static int place_item(item_in_work& work, int running_column) {
     rpt_print_item& item = work.item;
     if (item.column == 0 && item.column_value == 0) item.column = running_column;
     if (item.column == 0) return 0;
@@ -125,8 +128,6 @@ int place_item(item_in_work& work, int running_column) {
         warn_msg(text_of(report_text::line_exceeds_width), word);
     return work.width > 0 ? end + 1 : 0;
 }
-
-}  // namespace
 
 void doprint(statements& block) {
     if (in_title) report.have_rep_title = true;

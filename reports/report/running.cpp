@@ -13,33 +13,32 @@
 #include "reports/report/values.h"
 
 namespace rpt {
-namespace {
 
 // --- statements ---
 
-void run(const rpt_print_item& item) {
+static void run(const rpt_print_item& item) {
     print(item);
 }
-void run(const skip_lines& lines) {
+static void run(const skip_lines& lines) {
     skip(lines.count);
 }
-void run(const skip_to_line& target) {
+static void run(const skip_to_line& target) {
     skip_to(target.line);
 }
-void run(const need_lines& lines) {
+static void run(const need_lines& lines) {
     need(lines.count);
 }
-void run(const new_page& without) {
+static void run(const new_page& without) {
     page(without.no_header, without.no_footer);
 }
 
-double number_in(const assignment& set) {
+static double number_in(const assignment& set) {
     double number;
     get_val(fld_addr(*set.target, set.subscript), set.target->desc, number);
     return number;
 }
 
-void run(const assignment& set) {
+static void run(const assignment& set) {
     std::uint8_t* const field = fld_addr(*set.target, set.subscript);
     if (set.apply) {
         const double operand = number_of(set.value);
@@ -52,12 +51,12 @@ void run(const assignment& set) {
     store(field, set.target->desc, set.target->type);
 }
 
-void run(const if_statement& choice) {
+static void run(const if_statement& choice) {
     for (const if_statement::branch& branch : choice.branches)
         if (branch.condition == 0 || chain_holds(branch.condition)) return proc(branch.body);
 }
 
-void run(const while_statement& loop) {
+static void run(const while_statement& loop) {
     while (chain_holds(loop.condition)) {
         serve_signals();
         proc(loop.body);
@@ -66,7 +65,7 @@ void run(const while_statement& loop) {
 
 // The test takes the counter's next value as it was worked out: counting down to 0 ends also in a field
 // without a sign.
-void run(const for_statement& loop) {
+static void run(const for_statement& loop) {
     const assignment& counter = loop.start;
     const int direction = loop.down ? -1 : 1;
     run(counter);
@@ -78,7 +77,7 @@ void run(const for_statement& loop) {
     }
 }
 
-const statements& proc_switch(const switch_statement& choice) {
+static const statements& proc_switch(const switch_statement& choice) {
     evaluate(choice.value);
     const int top = sp--;
     const auto is_number = [&](double number) { return cmp(stack[top].number, number) == 0; };
@@ -91,11 +90,13 @@ const statements& proc_switch(const switch_statement& choice) {
     return choice.otherwise;
 }
 
-void run(const switch_statement& choice) {
+static void run(const switch_statement& choice) {
     proc(proc_switch(choice));
 }
 
 // --- rows ---
+
+namespace {
 
 class row_source {
   public:
@@ -114,7 +115,9 @@ class row_source {
     std::optional<row_sort> sorted;
 };
 
-bool group_changed(const rpt_group& group, const std::uint8_t* next) {
+}  // namespace
+
+static bool group_changed(const rpt_group& group, const std::uint8_t* next) {
     return std::ranges::any_of(group.keys, [&](const rpt_column* key) {
         return std::memcmp(&record[key->offset], next + key->offset, static_cast<std::size_t>(key->length)) !=
                0;
@@ -122,7 +125,7 @@ bool group_changed(const rpt_group& group, const std::uint8_t* next) {
 }
 
 // Ends the groups of the current row that the next one doesn't belong to.
-void end_groups(const std::uint8_t* next) {
+static void end_groups(const std::uint8_t* next) {
     for (rpt_group& group : report.before) group.has_changed = group_changed(group, next);
     for (const rpt_group& group : report.after) {
         if (!group_changed(group, next)) continue;
@@ -131,7 +134,7 @@ void end_groups(const std::uint8_t* next) {
     }
 }
 
-void proc_row() {
+static void proc_row() {
     for (const rpt_group& group : report.before)
         if (group.has_changed) proc(group.body);
     firsttime = false;
@@ -140,8 +143,6 @@ void proc_row() {
     proc_aggr(report.rep_footer.aggregates);
     proc_aggr(report.page_footer.aggregates);
 }
-
-}  // namespace
 
 void proc(const statements& block) {
     for (const statement& one : block) std::visit([](const auto& what) { run(what); }, one.what);

@@ -9,11 +9,10 @@
 #include "reports/report/parsing.h"
 
 namespace rpt {
-namespace {
 
 // --- page control ---
 
-void doskip(statements& block) {
+static void doskip(statements& block) {
     if (skip_word(kw_to)) {
         skip_word(kw_line);
         block.push_back({skip_to_line{get_whole_number(1).value_or(1)}});
@@ -25,14 +24,14 @@ void doskip(statements& block) {
     }
 }
 
-void doneed(statements& block) {
+static void doneed(statements& block) {
     if (in_page_section()) text_fault(report_text::need_in_page_section);
     if (!next_is(w_number)) return void(unexpected_word(ce_syntax));
     block.push_back({need_lines{get_whole_number(1).value_or(1)}});
     skip_word(kw_lines);
 }
 
-void dopage(statements& block) {
+static void dopage(statements& block) {
     if (in_page_section()) text_fault(report_text::page_in_page_section);
     in_title = false;
     new_page page;
@@ -44,7 +43,7 @@ void dopage(statements& block) {
 
 // --- assignments ---
 
-bool get_operator(assignment& set) {
+static bool get_operator(assignment& set) {
     const std::optional<stack_operation> operation = assignment_operation(getword());
     if (!operation) return statement_fault(ce_syntax) == 0;
     set.apply = *operation;
@@ -52,14 +51,14 @@ bool get_operator(assignment& set) {
 }
 
 // A value of the field's kind. False after an error, and the statement is skipped.
-bool get_value_for(const rpt_column& field, code_link& chain) {
+static bool get_value_for(const rpt_column& field, code_link& chain) {
     if (value_chain(chain) != 0) return nextstat() == 0;
     const reports_behind place;
     if (shape.alpha() == is_numeric(field.desc)) outerr(ce_mixed_operands);
     return true;
 }
 
-bool get_assignment(assignment& set) {
+static bool get_assignment(assignment& set) {
     getword();
     if (!(set.target = named_column())) return false;
     if (set.target->is_extracted) text_fault(report_text::extracted_field);
@@ -71,28 +70,28 @@ bool get_assignment(assignment& set) {
     return true;
 }
 
-void doset(statements& block) {
+static void doset(statements& block) {
     if (assignment set; get_assignment(set)) block.push_back({set});
 }
 
 // --- branches and loops ---
 
-code_link get_condition() {
+static code_link get_condition() {
     code_link condition;
     if (condition_chain(condition) != 0) nextstat();
     return condition;
 }
 
-bool take_end(word_id own_word) {
+static bool take_end(word_id own_word) {
     return skip_word(own_word) || skip_word(kw_end);
 }
 
-void last_block(statements& body, word_id own_word) {
+static void last_block(statements& body, word_id own_word) {
     compile_block(body, {own_word, kw_end});
     if (!take_end(own_word)) outerr(ce_end_missing);
 }
 
-void doif(statements& block) {
+static void doif(statements& block) {
     if_statement choice;
     do {
         choice.branches.push_back({get_condition(), {}});
@@ -103,13 +102,13 @@ void doif(statements& block) {
     block.push_back({std::move(choice)});
 }
 
-void dowhile(statements& block) {
+static void dowhile(statements& block) {
     while_statement loop{get_condition(), {}};
     last_block(loop.body, kw_end_while);
     block.push_back({std::move(loop)});
 }
 
-void get_range(for_statement& loop) {
+static void get_range(for_statement& loop) {
     if (!get_assignment(loop.start)) return;
     const rpt_column& counter = *loop.start.target;
     if (!is_numeric(counter.desc)) return void(statement_fault(ce_mixed_operands));
@@ -118,14 +117,14 @@ void get_range(for_statement& loop) {
     if (get_value_for(counter, loop.limit) && skip_word(kw_step)) get_value_for(counter, loop.step);
 }
 
-void dofor(statements& block) {
+static void dofor(statements& block) {
     for_statement loop;
     get_range(loop);
     last_block(loop.body, kw_end_for);
     block.push_back({std::move(loop)});
 }
 
-void get_case_values(switch_statement::choice& choice, bool of_texts) {
+static void get_case_values(switch_statement::choice& choice, bool of_texts) {
     do {
         getword();
         const bool is_text = wordid == w_string;
@@ -136,7 +135,7 @@ void get_case_values(switch_statement::choice& choice, bool of_texts) {
     } while (!(peek_word() & (endstat | endclause)));
 }
 
-void doswitch(statements& block) {
+static void doswitch(statements& block) {
     switch_statement choice;
     skip_word(kw_on);
     if (!(choice.by_bytes = skip_word(kw_ascii))) skip_word(kw_collate);
@@ -154,6 +153,8 @@ void doswitch(statements& block) {
 
 // --- blocks ---
 
+namespace {
+
 struct command {
     word_id id;
     void (*compile)(statements& block);
@@ -164,7 +165,9 @@ constexpr command commands[] = {{kw_print, doprint}, {kw_skip, doskip}, {kw_need
 constexpr word_id block_ends[] = {kw_end,       kw_end_if,  kw_else, kw_else_if,
                                   kw_end_while, kw_end_for, kw_case, kw_end_switch};
 
-void compile_statement(statements& block) {
+}  // namespace
+
+static void compile_statement(statements& block) {
     if (compile_option()) return;
     const command* const found = std::ranges::find(commands, wordid, &command::id);
     consume();
@@ -176,8 +179,6 @@ void compile_statement(statements& block) {
     else
         found->compile(block);
 }
-
-}  // namespace
 
 void compile_block(statements& block, std::initializer_list<word_id> ends) {
     static int depth;

@@ -12,7 +12,7 @@
 #include "reports/report/report_texts.h"
 #include "reports/report/values.h"
 
-static constexpr generator_program this_program{
+constexpr generator_program this_program{
     .kind = "RPT",
     .texts = report_texts,
     .usage = {"report-spec header-file [spool-file]", "-h|H report-spec header-file [output-file-name]",

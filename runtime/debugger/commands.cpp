@@ -21,30 +21,28 @@ void show_statement(op_link marker, int number) {
     debug_message(debstatbuf.empty() ? "At end of procedure" : found ? debstatbuf : "(end) " + debstatbuf);
 }
 
-namespace {
-
 constexpr auto stay = after_command::next_command, leave = after_command::leave;
 
-std::string last_command;
+static std::string last_command;
 
-bool has_statement() {
+static bool has_statement() {
     if (deb_op == 0) debug_message("No current statement");
     return deb_op != 0;
 }
 
-char lower_at(std::string_view text, std::size_t at) {
+static char lower_at(std::string_view text, std::size_t at) {
     return at < text.size() ? static_cast<char>(std::tolower(static_cast<unsigned char>(text[at]))) : '\0';
 }
 
 // --- commands behind ";"
 
-auto shown_breakpoint() {
+static auto shown_breakpoint() {
     return std::ranges::find_if(prg->debug->breakpoints, [](const breakpoint& point) {
         return point.routine == deb_scr && point.marker == deb_op;
     });
 }
 
-void set_breakpoint(bool temporary) {
+static void set_breakpoint(bool temporary) {
     if (!has_statement()) return;
     auto& points = prg->debug->breakpoints;
     if (shown_breakpoint() != points.end()) return debug_message("Already a breakpoint");
@@ -52,7 +50,7 @@ void set_breakpoint(bool temporary) {
     debug_message("Breakpoint set");
 }
 
-void clear_command(char what) {
+static void clear_command(char what) {
     auto& points = prg->debug->breakpoints;
     if (what == 'a') {
         points.clear();
@@ -68,14 +66,14 @@ void clear_command(char what) {
     }
 }
 
-void watch_command(std::string_view rest) {
+static void watch_command(std::string_view rest) {
     const bool temporary = lower_at(rest, 0) == 't';
     rest.remove_prefix(temporary);
     if (!rest.starts_with(' ')) return debug_message("No watch field specified");
     set_watch(without_leading_blanks(rest), temporary);
 }
 
-void unwatch_command(std::string_view rest) {
+static void unwatch_command(std::string_view rest) {
     if (lower_at(rest, 0) == 'a') {
         prg->debug->watches.clear();
         debug_message("All watches cleared");
@@ -84,13 +82,13 @@ void unwatch_command(std::string_view rest) {
     }
 }
 
-void information_command(std::string_view rest) {
+static void information_command(std::string_view rest) {
     if (lower_at(rest, 0) != 's') return debug_message("Unknown Information option");
     deb_show_select_opt = lower_at(rest, 1) == 'o' ? -1 : !deb_show_select_opt;
     debug_message(deb_show_select_opt ? "SELECT information turned on" : "SELECT information turned off");
 }
 
-void show_mode() {
+static void show_mode() {
     if (!scr) return debug_message("No active screen");
     const mode_entry* const mode = scr->mode;
     if (!mode) return debug_message("show");
@@ -98,14 +96,14 @@ void show_mode() {
     debug_message(mode->program->table.text(mode->program->table.get(mode->mode, mode_rec::m_name)));
 }
 
-void quit(op_link stands_at) {
+static void quit(op_link stands_at) {
     constexpr int no = 1;
     const char* const question = "This will terminate the application. Continue?";
     if (stands_at == 0 || confirm_box("TALVEN-4GL Debugger", no, question, false, false) == 1)
         quit_debugger();
 }
 
-after_command step(bool over) {
+static after_command step(bool over) {
     if (over && scr)
         scr->debug_stop = 1;
     else
@@ -113,7 +111,7 @@ after_command step(bool over) {
     return leave;
 }
 
-after_command semicolon_command(std::string_view text, op_link stands_at) {
+static after_command semicolon_command(std::string_view text, op_link stands_at) {
     const char second = lower_at(text, 1);
     const std::string_view rest = text.substr(text.empty() ? 0 : 1);
     switch (text.starts_with('I') ? '\0' : lower_at(text, 0)) {
@@ -141,30 +139,30 @@ after_command semicolon_command(std::string_view text, op_link stands_at) {
 
 // --- statements and names
 
-void move_by(int statements) {
+static void move_by(int statements) {
     if (!has_statement()) return;
     show_statement(deb_op, static_cast<int>(std::clamp<long>(long{deb_stat} + statements, 1, INT32_MAX)));
 }
 
-void show_previous() {
+static void show_previous() {
     if (deb_op == 0 || deb_stat > 1) return move_by(-1);
     build_debug_line(deb_op, 0);
     debug_message("(start) " + debstatbuf);
 }
 
-void show_current(op_link stands_at) {
+static void show_current(op_link stands_at) {
     deb_op = stands_at;
     deb_scr = scr ? scr->routine : 0;
     if (has_statement()) show_statement(stands_at);
 }
 
-op_link routine_named(std::string_view name) {
+static op_link routine_named(std::string_view name) {
     for (const auto routine : table_list(prg->table, get(head, op_header::h_screens), screen_rec::s_next))
         if (table_text(table_get(routine, screen_rec::s_name)) == name) return routine;
     return 0;
 }
 
-void show_routine(op_link routine, std::string_view rest) {
+static void show_routine(op_link routine, std::string_view rest) {
     const std::vector<op_link> markers = statement_markers(routine);
     if (markers.empty()) return debug_message("Procedure has no statements");
     deb_scr = routine;
@@ -172,7 +170,7 @@ void show_routine(op_link routine, std::string_view rest) {
     show_statement(markers[0], take_number(rest).value_or(0));
 }
 
-void name_command(std::string_view text) {
+static void name_command(std::string_view text) {
     const std::size_t end = std::min(text.find_first_of(" +[="), text.size());
     const std::string name = stored_name(text.substr(0, end));
     const std::string_view rest = without_leading_blanks(text.substr(end));
@@ -182,7 +180,7 @@ void name_command(std::string_view text) {
     field_command(place, rest);
 }
 
-void navigate(std::string_view text, std::optional<int> number, op_link stands_at) {
+static void navigate(std::string_view text, std::optional<int> number, op_link stands_at) {
     if (text.empty() && number) {
         deb_op == 0 ? debug_message("No current screen") : show_statement(deb_op, std::max(*number, 1));
     } else if (text.empty()) {
@@ -199,8 +197,6 @@ void navigate(std::string_view text, std::optional<int> number, op_link stands_a
         name_command(text);
     }
 }
-
-}  // namespace
 
 after_command debug_command(std::string_view line, op_link stands_at) {
     line = without_leading_blanks(strip_trail(line));

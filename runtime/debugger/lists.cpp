@@ -81,16 +81,18 @@ class paged_window {
     int first_row = 0, row = 0;
 };
 
-std::string number(std::int64_t value) {
+}  // namespace
+
+static std::string number(std::int64_t value) {
     return std::to_string(value);
 }
 
-std::string routine_name(op_link routine) {
+static std::string routine_name(op_link routine) {
     const std::string_view name = table_text(table_get(routine, screen_rec::s_name));
     return std::string(name.starts_with('~') ? std::string_view() : name);  // the compiler's own have no name
 }
 
-std::string element_name(const field_element& place) {
+static std::string element_name(const field_element& place) {
     std::string name = place.routine ? routine_name(place.routine) : "";
     if (!name.empty()) name += '.';
     name += field_name(place.field);
@@ -99,7 +101,7 @@ std::string element_name(const field_element& place) {
 
 // --- the lists
 
-void list_routines(paged_window& list, const std::string& prefix) {
+static void list_routines(paged_window& list, const std::string& prefix) {
     list.begin({{0, "Screens"},
                 {29, "References"},
                 {40, "Gets"},
@@ -122,7 +124,7 @@ void list_routines(paged_window& list, const std::string& prefix) {
     }
 }
 
-void add_fields(paged_window& list, const std::string& prefix, op_link first, op_link routine) {
+static void add_fields(paged_window& list, const std::string& prefix, op_link first, op_link routine) {
     for (const auto field : table_list(prg->table, first, field_rec::f_next)) {
         if (!field_name(field).starts_with(prefix)) continue;
         const int count = element_count(field);
@@ -134,13 +136,13 @@ void add_fields(paged_window& list, const std::string& prefix, op_link first, op
     }
 }
 
-void list_fields(paged_window& list, const std::string& prefix) {
+static void list_fields(paged_window& list, const std::string& prefix) {
     list.begin({{0, "Fields:"}, {35, "Value:"}});
     if (deb_scr) add_fields(list, prefix, table_get(deb_scr, screen_rec::s_locals), deb_scr);
     add_fields(list, prefix, get(head, op_header::h_fields), 0);
 }
 
-void list_breakpoints(paged_window& list, const std::string&) {
+static void list_breakpoints(paged_window& list, const std::string&) {
     list.begin({{0, "Break Points:"}});
     for (const breakpoint& point : prg->debug->breakpoints) {
         deb_scr = point.routine;
@@ -149,7 +151,7 @@ void list_breakpoints(paged_window& list, const std::string&) {
     }
 }
 
-void list_watches(paged_window& list, const std::string&) {
+static void list_watches(paged_window& list, const std::string&) {
     constexpr std::size_t width = 20;
     list.begin({{0, "Watch Points:"}, {35, "Watch"}, {55, "Field"}});
     for (const watch_entry& watch : prg->debug->watches) {
@@ -162,14 +164,14 @@ void list_watches(paged_window& list, const std::string&) {
     list.set_footer(prg->debug->watch_line);
 }
 
-std::vector<const object_info*> objects_named(const std::string& prefix) {
+static std::vector<const object_info*> objects_named(const std::string& prefix) {
     std::vector<const object_info*> objects;
     for (const auto link : table_list(prg->table, get(head, op_header::h_objects), object_rec::o_next))
         if (object_at(link).layout.name.starts_with(prefix)) objects.push_back(&object_at(link));
     return objects;
 }
 
-void list_objects(paged_window& list, const std::string& prefix) {
+static void list_objects(paged_window& list, const std::string& prefix) {
     list.begin({{0, "Objects:"}});
     for (const object_info* object : objects_named(prefix)) {
         const bool is_open = object->o_fd >= 0;
@@ -185,7 +187,7 @@ void list_objects(paged_window& list, const std::string& prefix) {
     }
 }
 
-void list_accesses(paged_window& list, const std::string& prefix) {
+static void list_accesses(paged_window& list, const std::string& prefix) {
     std::vector<const object_info*> objects = objects_named(prefix);
     std::ranges::stable_sort(objects, std::greater(), [](const object_info* object) {
         const io_counters& count = object->count;
@@ -208,13 +210,13 @@ void list_accesses(paged_window& list, const std::string& prefix) {
     }
 }
 
-void list_libraries(paged_window& list, const std::string&) {
+static void list_libraries(paged_window& list, const std::string&) {
     list.begin({{0, "Loaded component libraries (and controlling program):"}}, 2, 0);
     list.add({{4, prg_main->path}});
     for (const auto& library : prg_main->loaded) list.add({{4, library->path}});
 }
 
-void list_process(paged_window& list, const std::string&) {
+static void list_process(paged_window& list, const std::string&) {
     constexpr std::size_t most = 200;
     std::vector<int> descriptors;
     for (int next; descriptors.size() < most && (next = fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 0)) >= 0;)
@@ -230,6 +232,8 @@ void list_process(paged_window& list, const std::string&) {
     list.add({{0, "First available FD:"}});
     list.add({{0, number(descriptors[0])}});
 }
+
+namespace {
 
 constexpr struct {
     std::string_view letters;

@@ -11,24 +11,22 @@
 #include "runtime/program/text_items.h"
 #include "runtime/screens/steps/options.h"
 
-namespace {
-
 constexpr std::size_t longest_expression = 255;
 
-std::string object_name(op_link object) {
+static std::string object_name(op_link object) {
     return std::string(table_text(table_get(object, object_rec::o_name)));
 }
-std::string quoted_text(const std::uint8_t* text, std::size_t length) {
+static std::string quoted_text(const std::uint8_t* text, std::size_t length) {
     const std::string_view shown = text_view(text, static_cast<int>(length));
     return '\'' + std::string(shown.substr(0, shown.find('\0'))) + '\'';
 }
-std::string keyword_text(op_link literal, const char* unknown_format) {
+static std::string keyword_text(op_link literal, const char* unknown_format) {
     const word_id id = get_be32(table_at(literal));
     const char* const text = getwid(id);
     return text && *text ? text : text_format(unknown_format, id);
 }
 
-std::string literal_text(op_link literal, field_desc desc, std::size_t longest) {
+static std::string literal_text(op_link literal, field_desc desc, std::size_t longest) {
     if (!is_numeric(desc))
         return quoted_text(table_at(literal), std::min<std::size_t>({desc, longest, head_length - literal}));
     double value = 0;
@@ -37,7 +35,9 @@ std::string literal_text(op_link literal, field_desc desc, std::size_t longest) 
     return fmt_val(value, static_cast<field_desc>((desc & ~fd_numeric) | fd_float), column_type::numeric);
 }
 
-std::string debug_expr_text(op_link chain);
+static std::string debug_expr_text(op_link chain);
+
+namespace {
 
 // Runs a chain with texts in place of values.
 class text_stack {
@@ -72,6 +72,8 @@ class text_stack {
     enum { no_list, open_list, closed_list } list = no_list;
 };
 
+}  // namespace
+
 void text_stack::call(const std::uint8_t* op) {
     std::string arguments;
     for (int count = get(op, op_function_operands::arguments); count > 0; --count) arguments.insert(0, pop());
@@ -104,12 +106,12 @@ void text_stack::connective(const char* word) {
         infix(word);
 }
 
-std::string mode_text(std::int32_t mode) {
+static std::string mode_text(std::int32_t mode) {
     if (mode <= 0) return mode < 0 ? "show" : "";
     return std::string(table_text(table_get(static_cast<op_link>(mode), mode_rec::m_name)));
 }
 
-std::string element_text(op_link field, op_link subscript) {
+static std::string element_text(op_link field, op_link subscript) {
     return subscript ? std::string(field_name(field)) + '[' + debug_expr_text(subscript) + ']'
                      : std::string(field_name(field));
 }
@@ -147,7 +149,7 @@ void text_stack::take(const std::uint8_t* op) {
     }
 }
 
-std::string debug_expr_text(op_link chain) {
+static std::string debug_expr_text(op_link chain) {
     text_stack texts;
     for (const auto op : table_list(prg->table, chain, op_record::next)) texts.take(table_at(op));
     return texts.all();
@@ -156,12 +158,12 @@ std::string debug_expr_text(op_link chain) {
 // --- statements
 
 // An expression stands behind a blank, and takes no room when it has no text.
-std::string operand_text(op_link chain) {
+static std::string operand_text(op_link chain) {
     const std::string text = debug_expr_text(chain);
     return text.empty() ? text : ' ' + text;
 }
 
-std::string case_values(op_link first) {
+static std::string case_values(op_link first) {
     constexpr std::size_t longest_value = 49;
     std::string text;
     for (const auto value : table_list(prg->table, first, case_value_rec::next))
@@ -171,7 +173,7 @@ std::string case_values(op_link first) {
 }
 
 // The keywords whose statements show more than their name.
-bool has_details(word_id keyword) {
+static bool has_details(word_id keyword) {
     static constexpr word_id keywords[] = {
         kw_accept, kw_abort,    kw_message,    kw_command, kw_enquire, kw_call,   kw_do,     kw_extract,
         kw_get,    kw_position, kw_initialise, kw_restore, kw_save,    kw_delete, kw_insert, kw_update,
@@ -181,7 +183,7 @@ bool has_details(word_id keyword) {
 }
 
 // All that is shown hangs on the first operand of the statement's first operation.
-std::string details(word_id keyword, op_link operation) {
+static std::string details(word_id keyword, op_link operation) {
     if (operation == 0 || !has_details(keyword)) return {};
     const std::uint8_t* const op = table_at(operation);
     const op_link first = get(op, op_database_operands::record);
@@ -231,13 +233,11 @@ std::string details(word_id keyword, op_link operation) {
     }
 }
 
-op_link first_marker(op_link chain) {
+static op_link first_marker(op_link chain) {
     for (const auto op : table_list(prg->table, chain, op_record::next))
         if (table_get(op, op_record::code) == op_marker) return op;
     return 0;
 }
-
-}  // namespace
 
 std::vector<op_link> statement_markers(op_link routine) {
     op_link first = 0;

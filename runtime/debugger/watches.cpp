@@ -102,7 +102,7 @@ void field_command(field_element place, std::string_view rest) {
 
 // --- watches
 
-static constexpr watch_operator watch_operators[] = {
+constexpr watch_operator watch_operators[] = {
     {"=", false, true, false}, {"!=", true, false, true}, {"<", true, false, false},
     {"<=", true, true, false}, {">", false, false, true}, {">=", false, true, true},
 };

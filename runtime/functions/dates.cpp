@@ -5,81 +5,79 @@
 #include "lib/values/value_format.h"
 #include "runtime/functions/built_in.h"
 
-namespace {
-
-std::uint16_t day_number(int entry) {
+static std::uint16_t day_number(int entry) {
     return static_cast<std::uint16_t>(whole_number(entry));
 }
-std::int16_t short_number(int entry) {
+static std::int16_t short_number(int entry) {
     return static_cast<std::int16_t>(whole_number(entry));
 }
 // The clock counts in 32 bits, like every date-time.
-std::uint32_t local_time() {
+static std::uint32_t local_time() {
     return static_cast<std::uint32_t>(ztime());
 }
 
-void today(int at, int) {
+static void today(int at, int) {
     give_number(at, local_time() / seconds_per_day + day_of_1970, fd_float, column_type::date);
 }
-void tod(int at, int) {
+static void tod(int at, int) {
     give_number(at, local_time() % seconds_per_day, fd_float, column_type::time);
 }
-void system_time(int at, int) {
+static void system_time(int at, int) {
     give_number(at, local_time(), fd_float, column_type::local_date_time);
 }
-void gmt(int at, int) {
+static void gmt(int at, int) {
     give_number(at, static_cast<double>(std::time(nullptr)));
 }
-void time_zone(int at, int) {
+static void time_zone(int at, int) {
     give_number(at, -tz_offset());
 }
 
-void day(int at, int) {
+static void day(int at, int) {
     give_number(at, convdate(day_number(at)).day);
 }
-void month(int at, int) {
+static void month(int at, int) {
     give_number(at, convdate(day_number(at)).month);
 }
-void year(int at, int) {
+static void year(int at, int) {
     give_number(at, convdate(day_number(at)).year);
 }
-void day_of_week(int at, int) {
+static void day_of_week(int at, int) {
     give_number(at, dow(day_number(at)) + 1);
 }
-void day_name(int at, int) {
+static void day_name(int at, int) {
     give_text(at, weekdaynames[static_cast<std::size_t>(dow(day_number(at)))]);
 }
-void month_name(int at, int) {
+static void month_name(int at, int) {
     give_text(at, monthnames[static_cast<std::size_t>(convdate(day_number(at)).month - 1)]);
 }
 
-void julian_date(int at, int) {
+static void julian_date(int at, int) {
     give_number(at, julian(short_number(at), short_number(at + 1), short_number(at + 2)), float_desc(4),
                 column_type::date);
 }
-void add_months(int at, int) {
+static void add_months(int at, int) {
     give_number(at, add_month(day_number(at), whole_number(at + 1), whole_number(at + 2) != 0), float_desc(4),
                 column_type::date);
 }
-void days_in_month(int at, int) {
+static void days_in_month(int at, int) {
     const int of_year = whole_number(at + 1);
     give_number(at, of_year < 0 ? 0 : days_in_mth(whole_number(at), of_year), float_desc(2));
 }
-void is_leap_year(int at, int) {
+static void is_leap_year(int at, int) {
     give_number(at, leap_year(whole_number(at)), float_desc(1));
 }
 
-void date_to_julian(int at, int) {
+static void date_to_julian(int at, int) {
     constexpr std::size_t longest_date = 39;
     def_date = 0;
     give_number(at, std::max(checkdate(text_to_nul(at, longest_date)), 0), float_desc(4), column_type::date);
 }
-void julian_to_date(int at, int) {
+static void julian_to_date(int at, int) {
     give_copy(at, fmt_val(stack[at].number, fd_float, column_type::date));
 }
 
 // From a date and a time of day, which the flag says are local and become UTC.
-void date_time(int at, int) {
+static void date_time(int at, int) {
     constexpr std::int64_t last_day = UINT32_MAX / seconds_per_day;
     const std::int64_t days = std::int64_t{whole_number(at)} - day_of_1970, time = whole_number(at + 1);
     std::int64_t seconds = 0;
@@ -91,37 +89,37 @@ void date_time(int at, int) {
     give_number(at, static_cast<double>(seconds), desc_time, column_type::date_time);
 }
 // 0 stays 0: no date-time.
-std::uint32_t moment(int at) {
+static std::uint32_t moment(int at) {
     const std::uint32_t seconds = double2ulong(stack[at].number);
     const bool is_local = seconds == 0 || whole_number(at + 1) == 0;
     return is_local ? seconds : static_cast<std::uint32_t>(to_local_time(seconds));
 }
-void date_from_date_time(int at, int) {
+static void date_from_date_time(int at, int) {
     const bool none = double2ulong(stack[at].number) == 0;
     give_number(at, none ? 0 : moment(at) / seconds_per_day + day_of_1970, desc_date, column_type::date);
 }
-void time_from_date_time(int at, int) {
+static void time_from_date_time(int at, int) {
     give_number(at, moment(at) % seconds_per_day, desc_time, column_type::time);
 }
 
 // Of a time of day or a date-time, which may need all of 32 bits.
-std::int64_t seconds_of(int entry) {
+static std::int64_t seconds_of(int entry) {
     const double value = stack[entry].number;
     return value < 0 ? std::int64_t{whole_number(entry)} : std::int64_t{double2ulong(value)};
 }
-void hour(int at, int) {
+static void hour(int at, int) {
     give_number(at, static_cast<double>(seconds_of(at) % seconds_per_day / 3600));
 }
-void minute(int at, int) {
+static void minute(int at, int) {
     give_number(at, static_cast<double>(seconds_of(at) % 3600 / 60));
 }
-void second(int at, int) {
+static void second(int at, int) {
     give_number(at, static_cast<double>(seconds_of(at) % 60));
 }
 
 // True when so many seconds have passed since it was last true. Loops ask it for each record; the clock is
 // read every `count` calls only.
-void time_elapsed(int at, int) {
+static void time_elapsed(int at, int) {
     static std::time_t last = 0;
     static int calls = 0;
     const int count = whole_number(at), seconds = whole_number(at + 1);
@@ -164,7 +162,5 @@ constexpr built_in list[] = {
     {fn_second, second},
     {fn_time_elapsed, time_elapsed},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> date_functions = list;

@@ -19,22 +19,25 @@ struct set_variable {
     std::unique_ptr<char[]> text;  // "NAME=value"
     char* before;                  // the same of the variable's former value, none if it wasn't set
 };
-std::vector<set_variable> variables;
-std::size_t own_variables = 0;  // where those of the running program begin
 
-char* environment_entry(const std::string& name) {
+}  // namespace
+
+static std::vector<set_variable> variables;
+static std::size_t own_variables = 0;  // where those of the running program begin
+
+static char* environment_entry(const std::string& name) {
     char* value = std::getenv(name.c_str());
     return value ? value - name.size() - 1 : nullptr;
 }
 
-void take_back(const set_variable& variable) {
+static void take_back(const set_variable& variable) {
     if (variable.before)
         putenv(variable.before);
     else
         unsetenv(variable.name.c_str());
 }
 
-void get_env(int at, int) {
+static void get_env(int at, int) {
     const std::string name(name_text(at));
     const char* value =
         fn_hooks.hides_secrets && is_secret_variable(name) ? nullptr : std::getenv(name.c_str());
@@ -42,13 +45,13 @@ void get_env(int at, int) {
 }
 
 // A name is one word; blanks behind it don't count.
-bool is_name(std::string_view name) {
+static bool is_name(std::string_view name) {
     if (name.empty()) return false;
     return std::none_of(name.begin(), name.end(),
                         [](char c) { return c == '=' || static_cast<std::uint8_t>(c) <= ' '; });
 }
 
-void set_env(int at, int) {
+static void set_env(int at, int) {
     const std::string name(strip_trail(text_to_nul(at)));
     const std::string_view value = strip_trail(text_to_nul(at + 1));
     if (!is_name(name)) return give_number(at, 0, float_desc(1));
@@ -72,8 +75,6 @@ void set_env(int at, int) {
 }
 
 constexpr built_in list[] = {{fn_get_env, get_env}, {fn_set_env, set_env}};
-
-}  // namespace
 
 constinit const std::span<const built_in> environment_functions = list;
 

@@ -8,26 +8,24 @@
 #include "lib/values/value_format.h"
 #include "runtime/functions/built_in.h"
 
-namespace {
-
-field_argument field_at(int entry, bool of_row = false) {
+static field_argument field_at(int entry, bool of_row = false) {
     return fn_hooks.get_fld_info(static_cast<std::uint32_t>(stack[entry].number), of_row);
 }
 
-void size_of(int at, int) {
+static void size_of(int at, int) {
     give_number(at, field_at(at).size, float_desc(4));
 }
-void occurrence(int at, int) {
+static void occurrence(int at, int) {
     give_number(at, field_at(at).occurs, float_desc(4));
 }
-void smallest_increment(int at, int) {
+static void smallest_increment(int at, int) {
     const field_desc desc = field_at(at).desc;
     const int places = is_numeric(desc) ? decimals(desc) : 0;
     const double step = is_numeric(desc) ? 1 / powers_of_ten[static_cast<std::size_t>(places)] : 0;
     give_number(at, step, float_desc(1, places));
 }
 
-double largest_value(const field_argument& field) {
+static double largest_value(const field_argument& field) {
     const int digits = integer_digits(field.desc) + decimals(field.desc);
     switch (field.type) {
         case column_type::date: return UINT16_MAX;
@@ -38,19 +36,19 @@ double largest_value(const field_argument& field) {
     }
 }
 // A text of so many equal characters.
-void give_fill(int at, int length, std::uint8_t character) {
+static void give_fill(int at, int length, std::uint8_t character) {
     length = std::min(length, longest_expr_text);
     std::uint8_t* text = get_expr_cbuf(length);
     std::memset(text, character, static_cast<std::size_t>(length));
     give_text(at, text_view(text, length));
 }
-void max_value(int at, int) {
+static void max_value(int at, int) {
     const field_argument field = field_at(at);
     if (!is_numeric(field.desc)) return give_fill(at, field.desc, _high_char);
     const double scale = powers_of_ten[static_cast<std::size_t>(decimals(field.desc))];
     give_number(at, largest_value(field) / scale, field.desc);
 }
-void min_value(int at, int) {
+static void min_value(int at, int) {
     field_argument field = field_at(at);
     if (!is_numeric(field.desc)) return give_fill(at, field.desc, 0);
     field.type = column_type::numeric;
@@ -59,7 +57,7 @@ void min_value(int at, int) {
 }
 
 // Of the elements from one position to another, counted from 1.
-void sum_array(int at, int) {
+static void sum_array(int at, int) {
     const field_argument field = field_at(at, true);
     const std::size_t from = std::max<std::size_t>(position_at(at + 1, field.occurs), 1);
     const std::size_t to = std::min<std::size_t>(position_at(at + 2, field.occurs), field.occurs);
@@ -73,12 +71,17 @@ void sum_array(int at, int) {
     give_number(at, sum, any ? field_desc{fd_float} : field.desc, any ? column_type::numeric : field.type);
 }
 
+namespace {
+
 // "NAME" or "NAME[3]", with blanks between the parts. The element is 0 when the text goes on in another way.
 struct named_element {
     std::string_view name;
     int element = 1;
 };
-named_element read_name(std::string_view text) {
+
+}  // namespace
+
+static named_element read_name(std::string_view text) {
     auto skip_blanks = [&] { text.remove_prefix(std::min(text.find_first_not_of(' '), text.size())); };
     auto take = [&](char c) {
         const bool found = text.starts_with(c);
@@ -103,7 +106,7 @@ named_element read_name(std::string_view text) {
 constexpr std::size_t longest_element_name = 99;
 
 // The element that a text names; without an address when there is none. Case doesn't count in names.
-field_argument find_element(int entry) {
+static field_argument find_element(int entry) {
     std::array<char, longest_element_name> copy;
     const std::string_view text = text_to_nul(entry, copy.size());
     std::copy(text.begin(), text.end(), copy.begin());
@@ -118,7 +121,7 @@ field_argument find_element(int entry) {
     return field;
 }
 
-void give_element(int at, const field_argument& field) {
+static void give_element(int at, const field_argument& field) {
     if (!is_numeric(field.desc)) {
         give_text(at, text_view(field.address, field.desc), field.type);
         return;
@@ -127,42 +130,42 @@ void give_element(int at, const field_argument& field) {
     get_val(field.address, field.desc, value);
     give_number(at, value, fd_float, field.type);
 }
-void get_field_value(int at, int) {
+static void get_field_value(int at, int) {
     const field_argument field = find_element(at);
     if (!field.address) return give_text(at, " ");
     if (!is_numeric(field.desc)) return give_element(at, field);
     const std::string shown = fmt_fld(field.address, field.desc, field.type);
     give_copy(at, std::string_view(shown).substr(std::min(shown.find_first_not_of(' '), shown.size())));
 }
-void get_field_value_numeric(int at, int) {
+static void get_field_value_numeric(int at, int) {
     const field_argument field = find_element(at);
     if (!field.address || !is_numeric(field.desc)) return give_number(at, 0, binary_desc(1));
     give_element(at, field);
 }
 
-const object_info& object_of(int entry) {
+static const object_info& object_of(int entry) {
     return db_current->object(static_cast<std::uint32_t>(stack[entry].number));
 }
-void file_name(int at, int) {
+static void file_name(int at, int) {
     const object_info& object = object_of(at);
     give_text(at, object.name ? *object.name : object.layout.file, column_type::string);
 }
-void file_version(int at, int) {
+static void file_version(int at, int) {
     const object_info& object = object_of(at);
     give_copy(at, {object.o_flags & ob_no_suffix ? " " : &object.layout.suffix, 1});
 }
-void file_status(int at, int) {
+static void file_status(int at, int) {
     give_number(at, static_cast<std::int16_t>(iserrno));
 }
 
 // Files are the only database there is.
-void db_type(int at, int) {
+static void db_type(int at, int) {
     give_text(at, "C-ISAM");
 }
-void db_table_name(int at, int) {
+static void db_table_name(int at, int) {
     give_text(at, {"", 1}, column_type::string);
 }
-void refused(int at, int) {
+static void refused(int at, int) {
     give_number(at, -1);
 }
 
@@ -188,7 +191,5 @@ constexpr built_in list[] = {
     {fn_change_db_schema_password, refused},
     {fn_change_db_user_password, refused},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> field_functions = list;

@@ -14,36 +14,34 @@
 
 directory_search file_search;
 
-namespace {
-
-std::string path_text(int entry) {
+static std::string path_text(int entry) {
     return std::string(name_text(entry));
 }
 
-void change_directory(int at, bool close_files, bool own) {
+static void change_directory(int at, bool close_files, bool own) {
     give_number(at, fn_hooks.cd(std::string(text_at(at)), close_files, own), float_desc(1));
 }
-void cd(int at, int) {
+static void cd(int at, int) {
     change_directory(at, true, false);
 }
-void cd_without_close_all(int at, int) {
+static void cd_without_close_all(int at, int) {
     change_directory(at, false, false);
 }
-void local_cd(int at, int) {
+static void local_cd(int at, int) {
     change_directory(at, true, true);
 }
-void local_cd_without_close_all(int at, int) {
+static void local_cd_without_close_all(int at, int) {
     change_directory(at, false, true);
 }
 
-void data_directory(int at, int) {
+static void data_directory(int at, int) {
     give_copy(at, fn_hooks.directory());  // the same expression may change it
 }
-void local_dir(int at, int) {
+static void local_dir(int at, int) {
     give_copy(at, current_directory());
 }
 
-void start_dir_search(int at, int) {
+static void start_dir_search(int at, int) {
     constexpr std::size_t longest_pattern = 99;
     file_search = {};
     std::string directory(strip_trail(text_to_nul(at)));
@@ -53,42 +51,42 @@ void start_dir_search(int at, int) {
         file_search = {.started = true, .directory = std::move(directory), .pattern = std::move(wanted)};
     give_number(at, started, float_desc(1));
 }
-void next_dir_entry(int at, int) {
+static void next_dir_entry(int at, int) {
     const auto name = file_search.started ? nxt_match() : std::nullopt;
     give_copy(at, name ? std::string_view(*name) : "");
 }
-void finish_dir_search(int at, int) {
+static void finish_dir_search(int at, int) {
     if (file_search.started) fin_search();
     file_search = {};
     give_number(at, 1);
 }
 
 // 0, or the system's error number.
-void give_outcome(int at, int result) {
+static void give_outcome(int at, int result) {
     give_number(at, result == 0 ? 0 : errno != 0 ? errno : -1, signed_float_desc(4));
 }
-void make_directory(int at, int) {
+static void make_directory(int at, int) {
     const rightful_place place(path_text(at));
     give_outcome(at, place.folder ? mkdirat(place.folder.get(), place.name.c_str(), 0777) : -1);
 }
-void remove_directory(int at, int) {
+static void remove_directory(int at, int) {
     const rightful_place place(path_text(at));
     give_outcome(at, place.folder ? unlinkat(place.folder.get(), place.name.c_str(), AT_REMOVEDIR) : -1);
 }
-void is_a_directory(int at, int) {
+static void is_a_directory(int at, int) {
     struct stat status {};
     give_number(at, stat(path_text(at).c_str(), &status) == 0 && S_ISDIR(status.st_mode),
                 signed_float_desc(4));
 }
 
-void modification_time(int at, int) {
+static void modification_time(int at, int) {
     struct stat status {};
     const std::string path(strip_trail(text_to_nul(at)));
     const bool found = stat(path.c_str(), &status) == 0;
     give_number(at, found ? static_cast<double>(status.st_mtime) : 0, float_desc(8), column_type::date_time);
 }
 // On the host, or on the workstation of a user who has one.
-void file_exists(int at, int) {
+static void file_exists(int at, int) {
     const std::string path = path_text(at);
     const bool on_workstation = whole_number(at + 1) != 0;
     const bool found =
@@ -112,7 +110,5 @@ constexpr built_in list[] = {
     {fn_modification_time, modification_time},
     {fn_file_exists, file_exists},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> file_functions = list;

@@ -46,12 +46,12 @@ const std::array<std::span<const built_in>, 11> function_families{
 
 long_text long_texts[stack_size];
 
-namespace {
-
 // Two dozen of the longest texts.
 constexpr int buffer_size = 256 * 1024;
-std::uint8_t buffer[buffer_size];
-int buffer_used = 0;
+static std::uint8_t buffer[buffer_size];
+static int buffer_used = 0;
+
+namespace {
 
 struct function_row {
     void (*run)(int at, int count) = nullptr;
@@ -74,8 +74,10 @@ const std::array<function_row, function_code_count> functions = [] {
     return rows;
 }();
 
+}  // namespace
+
 // The compiler has checked the call; this keeps a damaged table from making numbers into addresses.
-void check_arguments(const function_row& row, int at, int count) {
+static void check_arguments(const function_row& row, int at, int count) {
     if (at < 0 || count < row.least_arguments) operror();
     std::size_t position = 0;
     for (int entry = at; entry < at + count; ++entry) {
@@ -84,8 +86,6 @@ void check_arguments(const function_row& row, int at, int count) {
         if (row.entry->arguments[position] > 0) ++position;
     }
 }
-
-}  // namespace
 
 void pushfunction(std::uint16_t code, int count) {
     const bool known = code < function_code_count && functions[code].entry && functions[code].run &&

@@ -16,21 +16,19 @@
 
 using namespace std::string_literals;
 
-namespace {
-
 using value = std::variant<double, std::string>;
 
-std::ostream& operator<<(std::ostream& out, const value& v) {
+static std::ostream& operator<<(std::ostream& out, const value& v) {
     if (v.index() == 0) return out << std::get<double>(v);
     return out << '"' << std::get<std::string>(v) << '"';
 }
 
-void push_string(const std::string& text) {
+static void push_string(const std::string& text) {
     push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
 }
 
 // Calls a function as a compiled program does.
-value call(int code, const std::vector<value>& arguments) {
+static value call(int code, const std::vector<value>& arguments) {
     sp = -1;
     for (const value& argument : arguments) {
         if (argument.index() == 0)
@@ -43,6 +41,8 @@ value call(int code, const std::vector<value>& arguments) {
     if (is_text_entry(0)) return std::string(stack_text(0));
     return stack[0].number;
 }
+
+namespace {
 
 struct program_ended {
     std::string text;
@@ -74,6 +74,8 @@ class functions : public testing::Test {
         }
     }
 };
+
+}  // namespace
 
 TEST_F(functions, calculate) {
     expect({
@@ -222,10 +224,15 @@ TEST_F(functions, ask_the_clock_now_and_then) {
             {fn_time_elapsed, {3.0, 0.0}, 1.0}});
 }
 
+namespace {
+
 // AMOUNT is an array of five numbers with two decimals, NAME an alpha field.
 enum { amount = 1, name = 2 };
-std::array<std::uint8_t, 20> amounts;
-field_argument test_field(std::uint32_t reference, bool) {
+
+}  // namespace
+
+static std::array<std::uint8_t, 20> amounts;
+static field_argument test_field(std::uint32_t reference, bool) {
     if (reference == name)
         return {reinterpret_cast<const std::uint8_t*>("Ann "), 1, 4, 4, column_type::alpha};
     return {amounts.data(), 5, 4, make_desc(fd_binary | fd_signed, 3, 2), column_type::numeric};
@@ -350,5 +357,3 @@ TEST_F(functions, refuse_calls_that_no_program_should_hold) {
     EXPECT_EQ(message_of(fn_abs, {-1.0}), "result");
     fn_hooks.allowed = nullptr;
 }
-
-}  // namespace

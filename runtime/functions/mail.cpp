@@ -4,52 +4,50 @@
 #include "display/process/notifications.h"
 #include "runtime/functions/built_in.h"
 
-namespace {
-
-void give_success(int at, int status) {
+static void give_success(int at, int status) {
     give_number(at, status == 0, binary_desc(4));
 }
-bool flag_at(int entry) {
+static bool flag_at(int entry) {
     return whole_number(entry) != 0;
 }
 
-void start(int at, int) {
+static void start(int at, int) {
     give_success(at, mail_start(text_at(at)));
 }
-void add_line(int at, int) {
+static void add_line(int at, int) {
     give_success(at, mail_add_line(text_at(at)));
 }
-void attach(int at, int) {
+static void attach(int at, int) {
     const int code = whole_number(at + 3);
     const auto conversion = code == 0   ? mail_conversion::none
                             : code == 1 ? mail_conversion::html
                                         : mail_conversion::text;
     give_success(at, mail_attach(text_at(at), text_at(at + 1), flag_at(at + 2), conversion, flag_at(at + 4)));
 }
-void send(int at, int) {
+static void send(int at, int) {
     give_success(at, mail_send(text_at(at), flag_at(at + 1), flag_at(at + 2)));
 }
-void cancel(int at, int) {
+static void cancel(int at, int) {
     mail_cancel();
     give_number(at, 1);
 }
 
-void logon(int at, int) {
+static void logon(int at, int) {
     give_success(at, mail_logon(text_at(at)));
 }
-void logoff(int at, int) {
+static void logoff(int at, int) {
     give_number(at, mail_logoff());
 }
-void fetch(int at, int) {
+static void fetch(int at, int) {
     give_success(at, mail_read());
 }
-void read_line(int at, int) {
+static void read_line(int at, int) {
     give_copy(at, mail_read_line());
 }
-void at_end(int at, int) {
+static void at_end(int at, int) {
     give_number(at, mail_at_end());
 }
-void waiting(int at, int) {
+static void waiting(int at, int) {
     give_number(at, any_mail());
 }
 
@@ -59,7 +57,5 @@ constexpr built_in list[] = {
     {fn_mail_logoff, logoff}, {fn_mail_read, fetch},        {fn_mail_read_line, read_line},
     {fn_mail_at_end, at_end}, {fn_mail, waiting},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> mail_functions = list;

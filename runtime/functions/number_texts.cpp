@@ -21,9 +21,11 @@ struct number_text {
     std::string_view text;
 };
 
+}  // namespace
+
 // What fmt_val writes for a magnitude, without its leading blanks and without an allocation for numbers of
 // ordinary size.
-void write_number(double value, field_desc desc, number_text& result) {
+static void write_number(double value, field_desc desc, number_text& result) {
     const int places = decimals(desc);
     const double scaled = value * powers_of_ten[static_cast<std::size_t>(places)];
     const double limit = powers_of_ten[static_cast<std::size_t>(std::min(integer_digits(desc) + places, 18))];
@@ -47,12 +49,12 @@ void write_number(double value, field_desc desc, number_text& result) {
     result.text = {first, end};
 }
 
-void str(int at, int) {
+static void str(int at, int) {
     give_copy(at, plain_number(stack[at].number));
 }
 
 // Right-aligned over so many digits and decimals, with a minus sign behind.
-void fixed_layout(int at, char fill) {
+static void fixed_layout(int at, char fill) {
     const int integers = std::clamp(whole_number(at + 1), 0, most_shown_digits);
     const int places = std::clamp(whole_number(at + 2), 0, most_shown_digits - integers);
     const double value = stack[at].number;
@@ -68,12 +70,14 @@ void fixed_layout(int at, char fill) {
     if (value < 0 && shows_negative(value, rounded_digits(-value, places))) text[length++] = '-';
     give_copy(at, {text, length});
 }
-void fstr(int at, int) {
+static void fstr(int at, int) {
     fixed_layout(at, ' ');
 }
-void zstr(int at, int) {
+static void zstr(int at, int) {
     fixed_layout(at, '0');
 }
+
+namespace {
 
 // Programs format column after column under the same few pictures, so the last one stays compiled.
 struct compiled_picture {
@@ -81,7 +85,10 @@ struct compiled_picture {
     picture_form form;
     bool valid = false;
 };
-const compiled_picture& compile_picture(std::string_view text) {
+
+}  // namespace
+
+static const compiled_picture& compile_picture(std::string_view text) {
     static compiled_picture last;
     if (last.text != text) {
         last.text = text;
@@ -92,7 +99,7 @@ const compiled_picture& compile_picture(std::string_view text) {
     return last;
 }
 
-void format_picture(int at, int) {
+static void format_picture(int at, int) {
     constexpr std::size_t longest_picture = 299;
     const compiled_picture& picture = compile_picture(strip_trail(text_to_nul(at + 1, longest_picture)));
     const bool is_text = is_text_entry(at), for_text = !is_numeric(picture.form.desc);
@@ -101,17 +108,17 @@ void format_picture(int at, int) {
     give_copy(at, fmt_numed_ex(stack[at].number, picture.form.desc, picture.form.edit_mask, st_type[at]));
 }
 
-bool read_number(int at, double& value, field_desc& desc) {
+static bool read_number(int at, double& value, field_desc& desc) {
     constexpr std::size_t longest_number = 99;
     return get_num(text_to_nul(at, longest_number), value, desc) == 0;
 }
-void num(int at, int) {
+static void num(int at, int) {
     double value = 0;
     field_desc desc = fd_float;
     read_number(at, value, desc);
     give_number(at, value, desc);
 }
-void valid_num(int at, int) {
+static void valid_num(int at, int) {
     double value = 0;
     field_desc desc = fd_float;
     give_number(at, read_number(at, value, desc));
@@ -121,7 +128,5 @@ constexpr built_in list[] = {
     {fn_str, str}, {fn_fstr, fstr},           {fn_zstr, zstr}, {fn_format_pic, format_picture},
     {fn_num, num}, {fn_valid_num, valid_num},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> number_text_functions = list;

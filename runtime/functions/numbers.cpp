@@ -3,72 +3,70 @@
 
 #include "runtime/functions/built_in.h"
 
-namespace {
-
 // A fraction from here on is a whole one that rounding has spoilt.
 constexpr double nearly_one = 0.99999999;
 
-void keep_shape(int at, double value) {
+static void keep_shape(int at, double value) {
     stack[at].number = value;
 }
-int shift_of(int at) {
+static int shift_of(int at) {
     return whole_number(at + 1) & 31;
 }
 
-void a_and(int at, int) {
+static void a_and(int at, int) {
     keep_shape(at, whole_number(at) & whole_number(at + 1));
 }
-void a_or(int at, int) {
+static void a_or(int at, int) {
     keep_shape(at, whole_number(at) | whole_number(at + 1));
 }
-void a_not(int at, int) {
+static void a_not(int at, int) {
     keep_shape(at, ~whole_number(at));
 }
-void l_shift(int at, int) {
+static void l_shift(int at, int) {
     const auto bits = static_cast<std::uint32_t>(whole_number(at));
     keep_shape(at, static_cast<std::int32_t>(bits << shift_of(at)));
 }
-void r_shift(int at, int) {
+static void r_shift(int at, int) {
     keep_shape(at, static_cast<std::uint32_t>(whole_number(at)) >> shift_of(at));
 }
 
-void absolute(int at, int) {
+static void absolute(int at, int) {
     keep_shape(at, std::fabs(stack[at].number));
 }
-void sign_of(int at, int) {
+static void sign_of(int at, int) {
     const double x = stack[at].number;
     give_number(at, x < 0 ? -1 : x > 0 ? 1 : x, signed_float_desc(1));
 }
-void square_root(int at, int) {
+static void square_root(int at, int) {
     keep_shape(at, stack[at].number < 0 ? 0 : std::sqrt(stack[at].number));
 }
-void power_of(int at, int) {
+static void power_of(int at, int) {
     const double base = stack[at].number, exponent = stack[at + 1].number;
     const bool undefined = base == 0 ? exponent <= 0 : base < 0 && exponent != std::trunc(exponent);
     keep_shape(at, undefined ? 0 : std::pow(base, exponent));
 }
-void integer(int at, int) {
+static void integer(int at, int) {
     double whole;
     const double fraction = std::modf(stack[at].number, &whole);
     keep_shape(at, whole + (fraction >= nearly_one) - (fraction <= -nearly_one));
 }
-void fraction(int at, int) {
+static void fraction(int at, int) {
     double whole;
     const double fraction = std::modf(stack[at].number, &whole);
     keep_shape(at, std::fabs(fraction) > nearly_one ? 0 : fraction);
 }
-void sine(int at, int) {
+static void sine(int at, int) {
     keep_shape(at, std::sin(stack[at].number));
 }
-void cosine(int at, int) {
+static void cosine(int at, int) {
     keep_shape(at, std::cos(stack[at].number));
 }
-void tangent(int at, int) {
+static void tangent(int at, int) {
     keep_shape(at, std::tan(stack[at].number));
 }
 
 // A linear congruence, of which the upper half is random enough.
-void random_number(int at, int) {
+static void random_number(int at, int) {
     static std::uint32_t state = 1;
     const auto seed = static_cast<std::uint16_t>(whole_number(at));
     if (seed != 0) state = seed;
@@ -77,7 +75,7 @@ void random_number(int at, int) {
 }
 
 // The value that the index names; beyond the ends, the first or last one.
-void idx(int at, int count) {
+static void idx(int at, int count) {
     const double index = stack[at].number;
     const int last = count - 1;
     if (last < 1) return operror();
@@ -95,7 +93,5 @@ constexpr built_in list[] = {
     {fn_power_of, power_of}, {fn_integer, integer}, {fn_fraction, fraction},    {fn_sin, sine},
     {fn_cos, cosine},        {fn_tan, tangent},     {fn_random, random_number}, {fn_idx, idx},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> number_functions = list;

@@ -1,25 +1,23 @@
 // Functions that tell where a report stands. Without a report they mean the current one.
 #include "runtime/functions/built_in.h"
 
-namespace {
-
-report_argument report_at(int entry, int count) {
+static report_argument report_at(int entry, int count) {
     return fn_hooks.report(count ? static_cast<std::uint32_t>(whole_number(entry)) : 0);
 }
 
-void line_no(int at, int count) {
+static void line_no(int at, int count) {
     give_number(at, report_at(at, count).line);
 }
-void page_no(int at, int count) {
+static void page_no(int at, int count) {
     give_number(at, report_at(at, count).page);
 }
-void report_is_xml(int at, int count) {
+static void report_is_xml(int at, int count) {
     give_number(at, fn_hooks.xml_reports() && !report_at(at, count).plain_text);
 }
-void drill_down_level(int at, int) {
+static void drill_down_level(int at, int) {
     give_number(at, 0);
 }
-void spool_file_name(int at, int count) {
+static void spool_file_name(int at, int count) {
     const report_argument report = report_at(at, count);
     if (report.direct) return give_text(at, report.printer);
     give_text(at, report.spool_file.substr(report.spool_file.find_last_of("/\\") + 1));
@@ -32,7 +30,5 @@ constexpr built_in list[] = {
     {fn_drill_down_level, drill_down_level},
     {fn_spool_file_name, spool_file_name},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> report_functions = list;

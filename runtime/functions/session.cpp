@@ -16,44 +16,42 @@
 #include "lib/values/number_tables.h"
 #include "runtime/functions/built_in.h"
 
-namespace {
-
-void login_id(int at, int) {
+static void login_id(int at, int) {
     give_text(at, user_name);
 }
-void group_letter(int at, int) {
+static void group_letter(int at, int) {
     give_text(at, {&user_group, 1});
 }
-void security_level(int at, int) {
+static void security_level(int at, int) {
     give_number(at, security);
 }
-void user_flags(int at, int) {
+static void user_flags(int at, int) {
     give_number(at, static_cast<std::uint16_t>(zoruser_flags));
 }
-void batch(int at, int) {
+static void batch(int at, int) {
     give_number(at, _batched);
 }
-void escape(int at, int) {
+static void escape(int at, int) {
     give_number(at, static_cast<std::uint16_t>(fn_hooks.escape()));
 }
-void last_exit_status(int at, int) {
+static void last_exit_status(int at, int) {
     give_number(at, fn_hooks.exit_status());
 }
 
-int parameter_count() {
+static int parameter_count() {
     return std::max(static_cast<int>(fn_hooks.arguments().size()) - 1, 0);
 }
-void param_count(int at, int) {
+static void param_count(int at, int) {
     give_number(at, parameter_count());
 }
-void get_param(int at, int) {
+static void get_param(int at, int) {
     const auto arguments = fn_hooks.arguments();
     const int number = whole_number(at);
     const bool given = number >= 0 && number < static_cast<int>(arguments.size());
     give_text(at, given ? std::string_view(arguments[static_cast<std::size_t>(number)]) : "");
 }
 // Case doesn't count, nor do blanks at the end.
-void find_param(int at, int) {
+static void find_param(int at, int) {
     const std::string_view wanted = strip_trail(text_to_nul(at));
     const auto arguments = fn_hooks.arguments();
     for (std::size_t i = 1; i < arguments.size(); ++i) {
@@ -64,33 +62,33 @@ void find_param(int at, int) {
     give_number(at, 0, float_desc(4));
 }
 
-void process_id(int at, int) {
+static void process_id(int at, int) {
     give_number(at, getpid());
 }
-void active_pid(int at, int) {
+static void active_pid(int at, int) {
     give_number(at, process_exists(whole_number(at)), binary_desc(4), st_type[at]);
 }
-void user_id(int at, int) {
+static void user_id(int at, int) {
     give_number(at, getuid());
 }
-void group_id(int at, int) {
+static void group_id(int at, int) {
     give_number(at, getgid());
 }
-void tty(int at, int) {
+static void tty(int at, int) {
     give_number(at, 0);
 }
 
-void node_name(int at, int) {
+static void node_name(int at, int) {
     utsname names{};
     uname(&names);
     const std::string_view name = *names.nodename ? names.nodename : names.sysname;
     give_copy(at, name.empty() ? std::string_view("", 1) : name);
 }
-void operating_system(int at, int) {
+static void operating_system(int at, int) {
     give_text(at, "UNIX");
 }
 // "Release 6.5" is 6.5.
-void release_number(int at, int) {
+static void release_number(int at, int) {
     constexpr std::string_view text = release, word = "Release ";
     double number = 0;
     if (const std::size_t start = text.find(word); start != text.npos)
@@ -99,12 +97,12 @@ void release_number(int at, int) {
     give_number(at, number);
 }
 
-void error_description(int at, int) {
+static void error_description(int at, int) {
     give_copy(at, err_desc(whole_number(at)),
               column_type::string);  // the next call gives its text in the same place
 }
 
-void diary(int at, int) {
+static void diary(int at, int) {
     if (talvendir.empty()) get_talven();
     const std::string path = text_format("%sdiary/%s/%d", talvendir.c_str(), user_name.c_str(),
                                          static_cast<int>(ztime() / seconds_per_day));
@@ -113,7 +111,7 @@ void diary(int at, int) {
 }
 
 // Gives the seconds that a signal left unslept. Notices, which other users may send, wait for the end.
-void pause_seconds(int at, int) {
+static void pause_seconds(int at, int) {
     const int seconds = whole_number(at);
     sigset_t notices, before;
     sigemptyset(&notices);
@@ -123,14 +121,14 @@ void pause_seconds(int at, int) {
     sigprocmask(SIG_SETMASK, &before, nullptr);
 }
 
-void screen_mode(int at, int) {
+static void screen_mode(int at, int) {
     give_number(at, fn_hooks.mode().number);
 }
-void search_mode(int at, int) {
+static void search_mode(int at, int) {
     const running_mode mode = fn_hooks.mode();
     give_number(at, mode.has_list ? 0 : mode.number);
 }
-void mode_name(int at, int) {
+static void mode_name(int at, int) {
     give_copy(at, fn_hooks.mode().name);
 }
 
@@ -160,7 +158,5 @@ constexpr built_in list[] = {
     {fn_diary, diary},
     {fn_sleep, pause_seconds},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> session_functions = list;

@@ -6,19 +6,17 @@
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
 
-namespace {
-
-void first_code(int at, int) {
+static void first_code(int at, int) {
     const std::string_view text = text_at(at);
     give_number(at, text.empty() ? 0 : static_cast<std::uint8_t>(text[0]), float_desc(1));
 }
-void character_of(int at, int) {
+static void character_of(int at, int) {
     const char c = static_cast<char>(whole_number(at));
     give_copy(at, {&c, 1});
 }
 
 // Joined aside, because the buffer may hold the arguments, too.
-void join(int at, int count, bool trimmed) {
+static void join(int at, int count, bool trimmed) {
     char joined[longest_expr_text];
     std::size_t length = 0;
     for (int entry = at; entry < at + count; ++entry) {
@@ -29,27 +27,27 @@ void join(int at, int count, bool trimmed) {
     }
     give_copy(at, {joined, length});
 }
-void concat(int at, int count) {
+static void concat(int at, int count) {
     join(at, count, false);
 }
-void str_concat(int at, int count) {
+static void str_concat(int at, int count) {
     join(at, count, true);
 }
 
 // The arguments are the first and the last position.
-void sub_string(int at, int) {
+static void sub_string(int at, int) {
     const std::string_view text = text_at(at);
     const std::size_t start = std::max<std::size_t>(position_at(at + 1, text.size()), 1) - 1;
     const std::size_t end = std::min(position_at(at + 2, text.size()), text.size());
     give_text(at, text.substr(start, end > start ? end - start : 0));
 }
 
-void left_justify(int at, int) {
+static void left_justify(int at, int) {
     std::string_view text = text_at(at);
     while (!text.empty() && static_cast<std::uint8_t>(text[0]) <= ' ') text.remove_prefix(1);
     give_text(at, text, column_type::string);
 }
-void justify(int at, int) {
+static void justify(int at, int) {
     std::string_view text = strip_trail(text_at(at));
     const double asked = stack[at + 1].number;
     const int width = asked < 0 ? 0 : asked > longest_expr_text ? longest_expr_text : whole_number(at + 1);
@@ -61,7 +59,7 @@ void justify(int at, int) {
     give_text(at, text_view(result, width), column_type::string);
 }
 
-void change_case(int at, char first, char last, int distance) {
+static void change_case(int at, char first, char last, int distance) {
     const column_type type = st_type[at];
     give_copy(at, text_at(at), type);
     auto* text = const_cast<std::uint8_t*>(stack[at].text);
@@ -69,19 +67,19 @@ void change_case(int at, char first, char last, int distance) {
     for (std::size_t i = 0; i < length; ++i)
         if (text[i] >= first && text[i] <= last) text[i] = static_cast<std::uint8_t>(text[i] + distance);
 }
-void lower_case(int at, int) {
+static void lower_case(int at, int) {
     change_case(at, 'A', 'Z', 'a' - 'A');
 }
-void upper_case(int at, int) {
+static void upper_case(int at, int) {
     change_case(at, 'a', 'z', 'A' - 'a');
 }
 
-void string_length(int at, int) {
+static void string_length(int at, int) {
     give_number(at, static_cast<double>(strip_trail(text_at(at)).size()), float_desc(4));
 }
 
 // Patterns may ask for the end of a line, so the text gets one.
-void pattern(int at, int) {
+static void pattern(int at, int) {
     constexpr std::size_t longest = 1023;
     char line[longest + 1];
     const std::string_view text = text_to_nul(at, longest);
@@ -90,7 +88,7 @@ void pattern(int at, int) {
     give_number(at, match({line, text.size() + 1}, text_to_nul(at + 1, longest)), float_desc(4));
 }
 
-void reserved(int at, int) {
+static void reserved(int at, int) {
     char word[79];
     const std::string_view text = name_text(at, sizeof word);
     std::memcpy(word, text.data(), text.size());
@@ -98,13 +96,13 @@ void reserved(int at, int) {
     give_number(at, getverb({word, text.size()}), float_desc(4));
 }
 
-void currency_sign(int at, int) {
+static void currency_sign(int at, int) {
     give_text(at, {&currency, 1});
 }
-void local_no(int at, int) {
+static void local_no(int at, int) {
     give_text(at, "N");
 }
-void local_yes(int at, int) {
+static void local_yes(int at, int) {
     give_text(at, "Y");
 }
 
@@ -125,7 +123,5 @@ constexpr built_in list[] = {
     {fn_local_no, local_no},
     {fn_local_yes, local_yes},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> text_functions = list;

@@ -11,34 +11,32 @@
 #include "lib/values/colours.h"
 #include "runtime/functions/built_in.h"
 
-namespace {
-
 constexpr field_desc answer_desc = binary_desc(4), signed_answer_desc = answer_desc | fd_signed,
                      flag_desc = binary_desc(8) | fd_signed;
 constexpr std::size_t longest_name = 99;
 
-std::int16_t short_at(int entry) {
+static std::int16_t short_at(int entry) {
     return static_cast<std::int16_t>(whole_number(entry));
 }
-void give_answer(int at, int answer, field_desc desc = answer_desc) {
+static void give_answer(int at, int answer, field_desc desc = answer_desc) {
     give_number(at, static_cast<std::int16_t>(answer), desc);
 }
-void give_empty_text(int at, int = 0) {
+static void give_empty_text(int at, int = 0) {
     give_text(at, {"", 1}, column_type::string);
 }
-void refuse_in_batch(const char* function) {
+static void refuse_in_batch(const char* function) {
     if (_batched) miscerror("%s() in batched program", function);
 }
 
 // --- the screen
 
-void have_mouse(int at, int) {
+static void have_mouse(int at, int) {
     give_number(at, _zorclient_version >= 2 || x_windows);
 }
-void wait_for_input(int at, int) {
+static void wait_for_input(int at, int) {
     give_number(at, static_cast<std::uint16_t>(fn_hooks.wait_for_input()));
 }
-void rgb_to_colour(int at, int) {
+static void rgb_to_colour(int at, int) {
     const int rgb = whole_number(at);
     stack[at].number = rgb < 0 ? 0 : colour_word(rgb);
 }
@@ -46,25 +44,25 @@ void rgb_to_colour(int at, int) {
 // --- the client's bars and status fields
 
 template <void (*enable)(int on)>
-void enable_bar(int at, int) {
+static void enable_bar(int at, int) {
     enable(whole_number(at) != 0);
     give_number(at, 1, flag_desc);
 }
-void set_data_area_name(int at, int) {
+static void set_data_area_name(int at, int) {
     fn_hooks.set_status_name(fn_set_data_area_name, name_text(at, 199), 0);
     give_answer(at, 0);
 }
 template <function_code which>
-void set_status_name(int at, int count) {
+static void set_status_name(int at, int count) {
     fn_hooks.set_status_name(which, name_text(at, longest_name), count > 1 ? whole_number(at + 1) : 0);
     give_answer(at, 0);
 }
 template <int in_front>
-void set_image(int at, int) {
+static void set_image(int at, int) {
     di_data_image(name_text(at, longest_name), in_front);
     give_answer(at, 0);
 }
-void set_talven_name(int at, int) {
+static void set_talven_name(int at, int) {
     di_talven_name(name_text(at, longest_name));
     give_answer(at, 1, signed_answer_desc);
 }
@@ -73,7 +71,7 @@ void set_talven_name(int at, int) {
 
 constexpr std::size_t longest_registry_value = 1024, longest_registry_key = 255;
 
-void get_registry_value(int at, int) {
+static void get_registry_value(int at, int) {
     refuse_in_batch("GET-REG-VAL");
     std::array<char, longest_registry_value> value{};
     const int length = di_get_reg_val(name_text(at, value.size()), value);
@@ -81,29 +79,29 @@ void get_registry_value(int at, int) {
     give_copy(at, {value.data(), std::min(static_cast<std::size_t>(length), value.size())},
               column_type::string);
 }
-void set_registry_value(int at, int) {
+static void set_registry_value(int at, int) {
     refuse_in_batch("SET-REG-VAL");
     give_answer(at, is_text_entry(at + 1) && di_set_reg_val(name_text(at, longest_registry_key),
                                                             name_text(at + 1, longest_registry_value)) > 0);
 }
-void delete_registry_value(int at, int) {
+static void delete_registry_value(int at, int) {
     refuse_in_batch("DEL-REG-VAL");
     give_answer(at, di_del_reg_val(name_text(at, longest_registry_key)) > 0);
 }
 
 // --- conversations with other programs there
 
-void begin_conversation(int at, int) {
+static void begin_conversation(int at, int) {
     give_answer(at, dde_initiate(text_at(at), text_at(at + 1)));
     refuse_in_batch("DDE-INIT");
 }
-void request_item(int at, int) {
+static void request_item(int at, int) {
     std::array<char, 512> data{};
     if (dde_request(short_at(at), text_at(at + 1), std::span(data).first(data.size() - 1)) == 0)
         return give_empty_text(at);
     give_copy(at, {data.data(), std::string_view(data.data()).size() + 1}, column_type::string);
 }
-void end_conversation(int at, int) {
+static void end_conversation(int at, int) {
     dde_terminate(short_at(at));
     give_answer(at, 1);
 }
@@ -111,7 +109,7 @@ void end_conversation(int at, int) {
 // --- what this system has no means for
 
 template <column_type type = column_type::numeric>
-void nothing(int at, int) {
+static void nothing(int at, int) {
     give_number(at, 0, fd_float, type);
 }
 
@@ -178,7 +176,5 @@ constexpr built_in list[] = {
     {fn_ole_put_time, nothing},
     {fn_ole_terminate, nothing},
 };
-
-}  // namespace
 
 constinit const std::span<const built_in> workstation_functions = list;

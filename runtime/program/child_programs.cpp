@@ -27,6 +27,8 @@
 #include "spool/mail/mail.h"
 #include "spool/spool.h"
 
+namespace {
+
 // What belongs to the caller alone while its child runs. The child closes and releases only its own.
 class caller_state {
   public:
@@ -60,6 +62,8 @@ class caller_state {
     std::unique_ptr<trans_def> transaction;
     std::int32_t log_serial = 0;
 };
+
+}  // namespace
 
 static void prepare_child(main_program& child, std::vector<std::string> words, const std::string& directory) {
     child.main = &child;

@@ -15,11 +15,15 @@
 #include "runtime/field_addressing.h"
 #include "runtime/program/table_access.h"
 
+namespace {
+
 // Dates travel with the built-in month names: three letters of other names may stand for two months.
 struct built_in_months {
     std::array<std::string, 12> configured = std::exchange(monthnames, eng_months);
     ~built_in_months() { monthnames = std::move(configured); }
 };
+
+}  // namespace
 
 static std::string number_word(double value, column_type type) {
     if (type == column_type::time) return fmt_val(value, fd_float, type);

@@ -89,11 +89,15 @@ void recalc_shl_path_num() {
 
 // --- matching a declaration with its routine ---
 
+namespace {
+
 struct shape {
     bool numeric;
     int count;
     bool operator==(const shape&) const = default;
 };
+
+}  // namespace
 
 // A declaration says what kind of values it wants; a routine names its fields.
 static std::vector<shape> shapes(op_link routine, be24_at list) {

@@ -6,10 +6,14 @@
 #include "runtime/program/runtime_texts.h"
 #include "runtime/program/table_loader.h"
 
+namespace {
+
 struct lock_notice {
     std::string first, second;
     bool with_reason = true;
 };
+
+}  // namespace
 
 static lock_notice current_notice() {
     constexpr int read_only = 2;

@@ -24,6 +24,8 @@
 #include "runtime/screens/routine_windows.h"
 #include "runtime/statements/statements.h"
 
+namespace {
+
 struct outside_run {
     op_code operation = op_none;
     op_link record = 0;
@@ -39,6 +41,8 @@ struct outside_run {
             if (!file.empty()) unlink(file.c_str());
     }
 };
+
+}  // namespace
 
 static bool on_terminal() {
     return !_batched && !zorclient_mode && !hooks.x_windows();

@@ -16,6 +16,8 @@
 
 std::string return_file;
 
+namespace {
+
 // A field with what every move needs, read once. Its program must be current.
 struct field_form {
     op_link link;
@@ -37,7 +39,9 @@ struct field_form {
     std::size_t bytes() const { return static_cast<std::size_t>(count) * size; }
 };
 
-static constexpr std::size_t longest_number = 64;  // that a damaged field record can claim
+}  // namespace
+
+constexpr std::size_t longest_number = 64;  // that a damaged field record can claim
 
 static std::vector<std::uint8_t> empty_locals(op_link routine) {
     scr_frame frame;

@@ -77,6 +77,8 @@ static void back_to_caller(const scr_frame& frame) {
     if (need_ref_all) disp_flush();
 }
 
+namespace {
+
 // Leaves the frame when a damaged table ends the routine by an exception. The end of a run has left it
 // before.
 struct abandoned_frame {
@@ -89,6 +91,8 @@ struct abandoned_frame {
         if (window == routine_window::own) destroy_window(frame.window);
     }
 };
+
+}  // namespace
 
 void do_procedure(op_link routine, const call_settings& how) {
     if (leads_to_library(routine, how.flags)) return do_external_procedure(routine, how);

@@ -105,6 +105,8 @@ void free_unfinished_libraries(main_program& main) {
 
 // --- the stages ---
 
+namespace {
+
 enum stage {
     running,
     leaving_routines,
@@ -113,6 +115,9 @@ enum stage {
     closing_database,
     ending_display
 };
+
+}  // namespace
+
 static stage reached = running;
 
 static void close_windows() {

@@ -19,7 +19,7 @@
 std::string cpu_stats_file;
 int run_stats_level = 0;
 
-static constexpr std::size_t longest_line = 2048;
+constexpr std::size_t longest_line = 2048;
 
 // Processor times are in clock ticks. Those of the process's first program count from the process's start.
 struct statistics {
@@ -117,9 +117,13 @@ static void write_environment() {
 
 // --- a program's lines ---
 
+namespace {
+
 struct processor_time {
     double user = 0, system = 0;
 };
+
+}  // namespace
 
 // What this program used, without its children; its own caller hears what it must leave out.
 static processor_time processor_seconds(const statistics& block) {

@@ -25,8 +25,8 @@
 
 volatile std::sig_atomic_t run_signal = 0;
 
-static constexpr int fatal_signals[] = {SIGSEGV, SIGFPE, SIGILL, SIGBUS, SIGSYS};
-static constexpr int ending_signals[] = {SIGTERM, SIGHUP, SIGPIPE, SIGTSTP};
+constexpr int fatal_signals[] = {SIGSEGV, SIGFPE, SIGILL, SIGBUS, SIGSYS};
+constexpr int ending_signals[] = {SIGTERM, SIGHUP, SIGPIPE, SIGTSTP};
 
 static void install(int signal_number, void (*handler)(int)) {
     struct sigaction action {};

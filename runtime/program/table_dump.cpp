@@ -1,6 +1,3 @@
-// For a developer at a native debugger: prints records of the loaded table with the names of their members.
-// The functions whose names end in 1 go on along the list from where the last call was. Nothing here calls
-// them.
 #include "runtime/program/table_dump.h"
 
 #include <unistd.h>

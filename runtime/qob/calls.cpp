@@ -34,10 +34,15 @@
 #include "runtime/select/select.h"
 #include "spool/mail/mail.h"
 
+namespace {
+
 struct qob_api_entry {
     op_link procedure;
     std::string_view name;
 };
+
+}  // namespace
+
 static std::vector<qob_api_entry> api_list;  // the one called last comes first
 static file_descriptor request_log;
 

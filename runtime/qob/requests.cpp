@@ -47,11 +47,13 @@ struct session {
     }
 };
 
-const session* caller = nullptr;  // while his call runs
+}  // namespace
+
+static const session* caller = nullptr;  // while his call runs
 
 // Whoever has given up an order, and perhaps placed it elsewhere, doesn't want it booked when the clerk lets
 // go of the record. And others are waiting.
-void give_up_without_caller() {
+static void give_up_without_caller() {
     if (!caller || run_signal != 0 || !caller->connection.peer_has_left()) return;
     error_log().add("zorapi", "A call that waited for a lock was given up, because its client has left");
     run_signal = SIGALRM;  // as at the end of a call's last minute
@@ -59,7 +61,7 @@ void give_up_without_caller() {
     serve_run_signals();
 }
 
-void call(session& peer, std::string_view text) {
+static void call(session& peer, std::string_view text) {
     const std::string name = take_api_name(text, " (");
     const op_link procedure = qob_find_procedure(name);
     if (procedure == 0) return peer.send(refusal("Called function not found"));
@@ -73,7 +75,7 @@ void call(session& peer, std::string_view text) {
     peer.send("ready\n");
 }
 
-void qob_who(session& peer, std::string_view) {
+static void qob_who(session& peer, std::string_view) {
     std::string host;
     get_node_name(host);
     ZorAPIProperties items{{"type", "service"}, {"version", std::string(qob_own_version)}};
@@ -84,7 +86,7 @@ void qob_who(session& peer, std::string_view) {
     peer.send("status=0 (" + ZorAPIProperties_ToString(items, ",") + ")\n");
 }
 
-void qob_check_compatible(session& peer, std::string_view text) {
+static void qob_check_compatible(session& peer, std::string_view text) {
     skip_blanks(text);
     const auto list = embraced(text, '(', ')');
     if (!list) return peer.send(refusal("Invalid 'check-compatible' command"));
@@ -100,7 +102,7 @@ void qob_check_compatible(session& peer, std::string_view text) {
 }
 
 // On a port of its own the service goes on, and the next client may be waiting.
-void terminate(session& peer, std::string_view) {
+static void terminate(session& peer, std::string_view) {
     constexpr unsigned time_to_read = 3;
     const bool is_the_end = qob.own_port == 0;
     if (is_the_end) end_utab();
@@ -111,7 +113,7 @@ void terminate(session& peer, std::string_view) {
     peer.ended = true;
 }
 
-const struct {
+static const struct {
     std::string_view word;
     void (*answer)(session&, std::string_view arguments);
 } requests[] = {
@@ -124,7 +126,7 @@ const struct {
     {"terminate", terminate},
 };
 
-void dispatch(session& peer, std::string_view line) {
+static void dispatch(session& peer, std::string_view line) {
     skip_blanks(line);
     peer.request_length = line.size();
     const std::string_view word = take_until(line, " ");
@@ -133,7 +135,7 @@ void dispatch(session& peer, std::string_view line) {
     peer.send(refusal("Unknown command"));
 }
 
-void serve_line(session& peer, std::string_view line) {
+static void serve_line(session& peer, std::string_view line) {
     constexpr unsigned failure_pause = 10;  // keeps a broker from asking without rest
     if (qob.start_failure) {
         peer.status = -1;
@@ -146,8 +148,6 @@ void serve_line(session& peer, std::string_view line) {
     peer.send(refusal("API service shutting down"));
     if (!peer.ended) peer.end(SIGTERM);
 }
-
-}  // namespace
 
 int qob_request_loop(int socket) {
     session peer(socket);

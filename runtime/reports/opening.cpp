@@ -21,7 +21,7 @@ using rec = report_rec;
 static_assert(rec::no_xml == sf_plain_text && rec::spool_only == sf_spool_only &&
               rec::full_xml == sf_full_xml && rec::full_page == sf_full_page &&
               rec::to_screen == sf_view_only && rec::to_file == sf_to_file && rec::direct == sf_to_printer);
-static constexpr std::uint32_t target_flags = sf_to_file | sf_to_printer;
+constexpr std::uint32_t target_flags = sf_to_file | sf_to_printer;
 
 static std::shared_ptr<spool_ctx>& context_of(op_link record) {
     const std::size_t number = table_get(record, rec::number);

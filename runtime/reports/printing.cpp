@@ -32,7 +32,9 @@ struct print_item {
     const std::uint8_t* single(op_code code) const { return only_operation(get(record, rec::value), code); }
 };
 
-report_attr attributes_of(const print_item& item) {
+}  // namespace
+
+static report_attr attributes_of(const print_item& item) {
     static constexpr struct {
         int flag;
         report_attr attribute;
@@ -50,7 +52,7 @@ report_attr attributes_of(const print_item& item) {
 
 // --- drill-down links ---
 
-report_link* find_drill_def(spool_ctx& report, const print_item& item) {
+static report_link* find_drill_def(spool_ctx& report, const print_item& item) {
     const std::uint8_t* const push = item.single(op_push_field);
     const op_link field = push ? get(push, op_push_field_operands::field) : 0;
     const op_link drill_text = field ? table_get(field, field_rec::f_drill) : 0;
@@ -72,7 +74,7 @@ report_link* find_drill_def(spool_ctx& report, const print_item& item) {
 
 // --- reports with sections ---
 
-std::string element_name(const spool_ctx& report, const print_item& item) {
+static std::string element_name(const spool_ctx& report, const print_item& item) {
     if (const op_link tag = item.extra(rec::tag_text))
         if (const std::string_view name = chain_text(tag); !name.empty()) return std::string(name);
     if (const std::uint8_t* const push = item.single(op_push_field)) {
@@ -85,7 +87,7 @@ std::string element_name(const spool_ctx& report, const print_item& item) {
     return "expr_" + std::to_string(report.next_column);
 }
 
-report_attr element_flags(const print_item& item) {
+static report_attr element_flags(const print_item& item) {
     const int side = item.flags & rec::left;
     report_attr flags = attributes_of(item);
     if (side == rec::right || (side == 0 && is_numeric(item.value.desc))) flags |= xml_right;
@@ -94,7 +96,7 @@ report_attr element_flags(const print_item& item) {
     return flags;
 }
 
-void print_element(spool_ctx& report, const print_item& item) {
+static void print_element(spool_ctx& report, const print_item& item) {
     const auto colour = [&](be24_at field) {
         return static_cast<std::uint32_t>(get_nexpr(item.extra(field), 0));
     };
@@ -107,7 +109,7 @@ void print_element(spool_ctx& report, const print_item& item) {
 
 // --- reports of lines ---
 
-void print_text(spool_ctx& report, const print_item& item) {
+static void print_text(spool_ctx& report, const print_item& item) {
     if (report.flags & sf_full_page) {
         select_page_line(report);
         report.flags &= ~sf_page_fresh;
@@ -127,12 +129,12 @@ void print_text(spool_ctx& report, const print_item& item) {
 
 // --- both ---
 
-bool page_is_full(const spool_ctx& report) {
+static bool page_is_full(const spool_ctx& report) {
     return !(report.flags & (sf_line_pending | sf_full_page | sf_no_page_check)) && report.depth > 0 &&
            report.line_no > report.depth;
 }
 
-void evaluate(print_item& item) {
+static void evaluate(print_item& item) {
     constexpr field_desc longest_text = 255;
     item.value = show_value({.chain = get(item.record, rec::value),
                              .picture = get(item.record, rec::mask),
@@ -144,8 +146,6 @@ void evaluate(print_item& item) {
 }
 
 constexpr int last_column = 32767;
-
-}  // namespace
 
 void print(op_link record, op_link link) {
     const active_report report = select_report(record);

@@ -12,9 +12,9 @@
 
 std::int16_t need_ref_all = 0;
 
-static constexpr std::uint32_t screen_style = 0x62000, menu_style = 0x43000, procedure_style = 0x42000;
-static constexpr std::uint32_t tree_menu_style = 0x4B000, staying_menu_style = 0x63000;
-static constexpr std::uint32_t grid_style = 0x10000;
+constexpr std::uint32_t screen_style = 0x62000, menu_style = 0x43000, procedure_style = 0x42000;
+constexpr std::uint32_t tree_menu_style = 0x4B000, staying_menu_style = 0x63000;
+constexpr std::uint32_t grid_style = 0x10000;
 
 static std::uint32_t window_style(const std::uint8_t* routine) {
     const int flags = get(routine, screen_rec::s_flags), review = get(routine, screen_rec::s_review);
@@ -59,9 +59,14 @@ static void first_window(scr_frame& frame, di_window* parent, std::uint32_t styl
     frame.flags |= frame_own_window;
 }
 
+namespace {
+
 struct extent {
     double start, length;  // the start from 0
 };
+
+}  // namespace
+
 static extent between(std::uint32_t one, std::uint32_t other) {
     const double a = row_col_fp(one), b = row_col_fp(other);
     return {std::floor(std::min(a, b) - 1), std::fabs(a - b) + 1};

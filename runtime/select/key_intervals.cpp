@@ -8,7 +8,7 @@
 
 #include "lib/values/value_stack.h"
 
-static constexpr double endless = std::numeric_limits<double>::infinity();
+constexpr double endless = std::numeric_limits<double>::infinity();
 
 // --- values
 

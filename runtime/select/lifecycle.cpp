@@ -13,9 +13,8 @@ using select_list = std::vector<std::unique_ptr<sel_state>>;
 static select_list active;   // the newest last
 static select_list planned;  // finished, and waiting for their statement's next start
 
-static constexpr std::uint32_t reading_flags = sel_reverse | sel_restart_wanted | sel_log_reset |
-                                               sel_key_start | sel_inexact | sel_past_end | sel_before_first |
-                                               sel_position_lost;
+constexpr std::uint32_t reading_flags = sel_reverse | sel_restart_wanted | sel_log_reset | sel_key_start |
+                                        sel_inexact | sel_past_end | sel_before_first | sel_position_lost;
 
 static bool claims_object(const sel_state& select) {
     return select.has(sel_of_screen) && select.has(sel_rowid_mode);

@@ -10,16 +10,16 @@
 #include "runtime/select/engine.h"
 #include "runtime/select/index_score.h"
 
-namespace {
-
 constexpr std::size_t most_for_all_orders = 7;
 constexpr long steps_for_more = 10'000;
 
 using object_set = std::uint32_t;  // by written position
 
-object_set set_of(const sel_object& object) {
+static object_set set_of(const sel_object& object) {
     return object_set{1} << object.written_position;
 }
+
+namespace {
 
 // How many leading entries of the wanted order the indexes deliver, and whether more can follow.
 struct order_state {
@@ -80,6 +80,8 @@ class plan_search {
     int best_joined = 0;
 };
 
+}  // namespace
+
 plan_search::plan_search(const sel_state& of, std::span<const int> record_counts, bool list_orders)
     : select(of), records(record_counts), list(list_orders) {
     for (const sel_object* const object : select.objects) predecessors.push_back(must_precede(*object));
@@ -87,7 +89,7 @@ plan_search::plan_search(const sel_state& of, std::span<const int> record_counts
 
 // --- which orders give the right rows
 
-bool are_joined(const sel_object& a, const sel_object& b) {
+static bool are_joined(const sel_object& a, const sel_object& b) {
     for (const sel_item* const item : a.items)
         for (const sel_item* member = item->ring; member != item; member = member->ring)
             if (member->object == &b) return true;
@@ -188,7 +190,7 @@ key_choice plan_search::choose_key(const sel_object& object, const partial_plan&
 
 // --- costs
 
-std::uint32_t first_field(const object_key* key) {
+static std::uint32_t first_field(const object_key* key) {
     return key && !key->parts.empty() ? key->parts.front().field : 0;
 }
 
@@ -300,8 +302,6 @@ read_plan plan_search::run() {
     try_all({});
     return best;
 }
-
-}  // namespace
 
 read_plan plan_orders(const sel_state& select, std::span<const int> records, bool list) {
     return plan_search(select, records, list).run();

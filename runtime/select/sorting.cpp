@@ -53,22 +53,24 @@ class sort_progress {
     std::time_t started = std::time(nullptr);
 };
 
-sort_key_part in_row(const sel_item& item, bool descending) {
+}  // namespace
+
+static sort_key_part in_row(const sel_item& item, bool descending) {
     sort_key_part part{item.field, descending};
     part.field.offset = static_cast<std::uint16_t>(item.place);
     return part;
 }
 
 // What tells the rows of a DISTINCT select apart, behind its order.
-std::vector<const sel_item*> other_columns(const sel_state& select) {
+static std::vector<const sel_item*> other_columns(const sel_state& select) {
     std::vector<const sel_item*> columns;
     for (const sel_item& item : select.items)
         if (is_result_column(item) && std::ranges::count(select.order, &item) == 0) columns.push_back(&item);
     return columns;
 }
 
-int create_file(sel_state& select, sort_file& file, std::span<sel_item* const> order, bool distinct,
-                bool quiet) {
+static int create_file(sel_state& select, sort_file& file, std::span<sel_item* const> order, bool distinct,
+                       bool quiet) {
     std::vector<sort_key_part> key;
     for (const sel_item* const item : order) key.push_back(in_row(*item, is_descending(*item)));
     if (distinct)
@@ -82,7 +84,8 @@ int create_file(sel_state& select, sort_file& file, std::span<sel_item* const> o
     return -1;
 }
 
-int fill_file(sel_state& select, sort_file& file, row_source source, sort_progress& progress, bool quiet) {
+static int fill_file(sel_state& select, sort_file& file, row_source source, sort_progress& progress,
+                     bool quiet) {
     while (source(select, true) == 0) {
         if (file.fill(select.row) != 0) {
             if (!quiet) miscerror("Error %d updating sort file '%.259s'", iserrno, file.name().c_str());
@@ -96,17 +99,17 @@ int fill_file(sel_state& select, sort_file& file, row_source source, sort_progre
     return 0;
 }
 
-int ungrouped_fetch(sel_state& select, bool forwards) {
+static int ungrouped_fetch(sel_state& select, bool forwards) {
     sel_hooks.serve_signals();
     select.row = select.joined_row.data();
     return select.ungrouped.read(forwards, select.row);
 }
 
-int sel_group_pass(sel_state& select, bool forwards) {
+static int sel_group_pass(sel_state& select, bool forwards) {
     return group_fetch(select, forwards, ungrouped_fetch);
 }
 
-int fill_files(sel_state& select, sort_progress& progress, bool quiet) {
+static int fill_files(sel_state& select, sort_progress& progress, bool quiet) {
     const bool in_two_passes = select.has(sel_grouped) && !select.read_order_delivered;
     if (in_two_passes && (create_file(select, select.ungrouped, select.read_order, false, quiet) != 0 ||
                           fill_file(select, select.ungrouped, join_fetch, progress, quiet) != 0))
@@ -114,8 +117,6 @@ int fill_files(sel_state& select, sort_progress& progress, bool quiet) {
     if (create_file(select, select.sorted, select.order, select.has(sel_distinct), quiet) != 0) return -1;
     return fill_file(select, select.sorted, in_two_passes ? sel_group_pass : unsorted_fetch, progress, quiet);
 }
-
-}  // namespace
 
 int sel_build_sort(sel_state& select, bool quiet) {
     select.flags = (select.flags & ~sel_sort_built) | sel_sort_required;

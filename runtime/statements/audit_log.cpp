@@ -30,13 +30,15 @@ constexpr std::size_t longest_value = 99;
 // What one record of the transaction log takes.
 constexpr std::size_t longest_write = tr_max_record - tr_image_record::image;
 
-audited_object* find_audited(const object_info& object) {
+}  // namespace
+
+static audited_object* find_audited(const object_info& object) {
     for (audited_object& audited : prg->audits)
         if (audited.object == &object) return &audited;
     return nullptr;
 }
 
-audited_object& audited(const object_info& object, const char* asked_by) {
+static audited_object& audited(const object_info& object, const char* asked_by) {
     audited_object* const found = find_audited(object);
     if (!found) miscerror("Internal TALVEN-4GL error in %s", asked_by);
     return *found;
@@ -44,7 +46,7 @@ audited_object& audited(const object_info& object, const char* asked_by) {
 
 // --- the text of an entry
 
-std::string shown_value(const object_field& field, const std::uint8_t* value) {
+static std::string shown_value(const object_field& field, const std::uint8_t* value) {
     if (!is_numeric(field.desc)) {
         const auto length = std::min<std::size_t>(field.desc, longest_value);
         return std::string(
@@ -55,7 +57,7 @@ std::string shown_value(const object_field& field, const std::uint8_t* value) {
         strip_trail(std::string_view(text).substr(std::min(text.find_first_not_of(' '), text.size()))));
 }
 
-std::string header_lines(const object_info& object, char letter, const std::uint8_t* record) {
+static std::string header_lines(const object_info& object, char letter, const std::uint8_t* record) {
     const std::int64_t now = ztime();
     std::string entry = text_format("1|%c|%s||%u|%ld|%s\n", letter, user_name.c_str(),
                                     static_cast<std::uint16_t>(now / seconds_per_day + day_of_1970),
@@ -69,7 +71,8 @@ std::string header_lines(const object_info& object, char letter, const std::uint
     return entry;
 }
 
-std::string changed_lines(const object_info& object, const std::uint8_t* before, const std::uint8_t* after) {
+static std::string changed_lines(const object_info& object, const std::uint8_t* before,
+                                 const std::uint8_t* after) {
     std::string lines;
     for (const object_field& field : object.layout.fields) {
         for (int element = 0; element < field.occurs; ++element) {
@@ -86,17 +89,19 @@ std::string changed_lines(const object_info& object, const std::uint8_t* before,
 
 // --- the file
 
-[[noreturn]] void file_fault() {
+[[noreturn]] static void file_fault() {
     const int error = errno != 0 ? errno : iserrno;
     miscerror("Can't open audit log file '%s' (errno=%d)", prg->audit_file.c_str(), error);
 }
 
 // It is as private as the most private file whose records it may come to hold.
-mode_t mode_of_new() {
+static mode_t mode_of_new() {
     mode_t widest = 0666;
     for (const audited_object& audited : prg->audits) widest &= mode_of_copy(*audited.object);
     return widest;
 }
+
+namespace {
 
 struct audit_file {
     io_mode mode = 0;
@@ -155,8 +160,10 @@ struct audit_file {
     }
 };
 
+}  // namespace
+
 // The record as the file has it now: a change may have left fields out.
-const std::uint8_t* written_record(object_info& object, const std::uint8_t* record) {
+static const std::uint8_t* written_record(object_info& object, const std::uint8_t* record) {
     static std::uint8_t written[io_max_record];
     const field_choice* const selected = object.selected;
     const bool known = object.state == 'I' && get_rec_buf(object, written) == 0;
@@ -164,7 +171,7 @@ const std::uint8_t* written_record(object_info& object, const std::uint8_t* reco
     return known ? written : record;
 }
 
-void set_file_name(op_link file) {
+static void set_file_name(op_link file) {
     std::string_view name;
     if (file != 0) {
         name = chain_text(file);
@@ -177,8 +184,6 @@ void set_file_name(op_link file) {
     // Either mark keeps the file on this computer; ':' also keeps the data directory out of the name.
     prg->audit_file = swap_environ(name[0] == '!' ? ":" + std::string(name.substr(1)) : std::string(name));
 }
-
-}  // namespace
 
 void audit_on(op_link objects, op_link file) {
     for (const auto entry : table_list(prg->table, objects, list_rec::next)) {

@@ -60,6 +60,8 @@ struct extraction {
     }
 };
 
+}  // namespace
+
 extraction::extraction(op_link record)
     : spec(table_get(record, extract_rec::spec)),
       finish(table_get(record, extract_rec::finish)),
@@ -76,15 +78,19 @@ extraction::extraction(op_link record)
     begin_loop(object, loop);
 }
 
+namespace {
+
 struct collating_comparisons {
     collating_comparisons() { def_cmp_collate = cmp_collating; }
     ~collating_comparisons() { def_cmp_collate = 0; }
 };
 
+}  // namespace
+
 // --- reading
 
 // False when there is nothing to read.
-bool find_start(key_spec spec) {
+static bool find_start(key_spec spec) {
     const bool forwards = spec.has(index_spec::next);
     if (spec.values == 0) spec.flags |= forwards ? index_spec::first : index_spec::last;
     // Backwards from a key means from its last record on, so that the direction counts.
@@ -93,7 +99,7 @@ bool find_start(key_spec spec) {
 }
 
 // Whether the record just read passes the conditions, which see it in the program's fields.
-[[gnu::noinline]] bool conditions_hold(extraction& run) {
+[[gnu::noinline]] static bool conditions_hold(extraction& run) {
     record_buffer fields;
     run.keep_current(fields);
     run.make_current(run.read);
@@ -107,11 +113,11 @@ bool find_start(key_spec spec) {
     return wanted;
 }
 
-bool passes(extraction& run) {
+static bool passes(extraction& run) {
     return (run.finish == 0 && run.when == 0) || conditions_hold(run);
 }
 
-bool read_record(extraction& run, const key_spec& spec) {
+static bool read_record(extraction& run, const key_spec& spec) {
     do {
         serve_run_signals();
         if (get(spec, get_internal, 0, run.processed) != 0) return false;
@@ -121,14 +127,14 @@ bool read_record(extraction& run, const key_spec& spec) {
     return true;
 }
 
-bool reread_locked(extraction& run) {
+static bool reread_locked(extraction& run) {
     if (reread(run.object, get_lock | get_reached, run.read) == 0) return true;
     run.object.o_flags &= ~std::uint32_t{ob_no_record};
     return false;
 }
 
 // The next record that passes, locked if the statement says so.
-bool next_record(extraction& run) {
+static bool next_record(extraction& run) {
     if (!return_to_loop(run.object, run.loop)) {
         run.read_failed = true;
         return false;
@@ -155,7 +161,7 @@ bool next_record(extraction& run) {
 
 // --- groups
 
-bool is_changed(const extraction& run, op_link group) {
+static bool is_changed(const extraction& run, op_link group) {
     for (op_link entry = table_get(group, extract_group_rec::fields); entry != 0;
          entry = table_get(entry, list_rec::next)) {
         const object_field& field = field_in(run.object, table_get(entry, list_rec::item));
@@ -165,7 +171,7 @@ bool is_changed(const extraction& run, op_link group) {
 }
 
 // Runs the groups that end or begin between the record processed last and the one read, or all.
-walk_stop run_groups(extraction& run, op_link group, bool all) {
+static walk_stop run_groups(extraction& run, op_link group, bool all) {
     for (; group != 0; group = table_get(group, extract_group_rec::next)) {
         if (!all && !is_changed(run, group)) continue;
         if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
@@ -180,7 +186,7 @@ walk_stop run_groups(extraction& run, op_link group, bool all) {
 // for others; where the program has gone elsewhere with it there is none, since an UPDATE would meet the
 // other record. False when somebody has changed the record before it was locked again: it must be looked for
 // anew.
-bool stand_on_record(extraction& run) {
+static bool stand_on_record(extraction& run) {
     if (run.loop.place == running_loop::here || !return_to_loop(run.object, run.loop)) return true;
     if (run.loop.place == running_loop::moved) {
         run.object.o_flags |= ob_extracted;
@@ -194,14 +200,14 @@ bool stand_on_record(extraction& run) {
 }
 
 // The loop ends in a section behind a group: the record read ahead is none that the program has seen.
-void go_back_to_group(extraction& run) {
+static void go_back_to_group(extraction& run) {
     if (run.loop.place != running_loop::here) return;
     set_loop_back(run.object, run.loop, run.processed_rowid, run.processed);
     return_to_loop(run.object, run.loop);
 }
 
 // Everything that a record sets off.
-walk_stop process_record(extraction& run) {
+static walk_stop process_record(extraction& run) {
     const bool first = !std::exchange(run.any_record, true);
     if (first) {
         if ((run.before | run.after) != 0) run.keeper.start(fields_of_row(run.object));
@@ -225,15 +231,13 @@ walk_stop process_record(extraction& run) {
     return result != walk_ended ? result : run_section(run.keeper, run.detail);
 }
 
-walk_stop finish_groups(extraction& run) {
+static walk_stop finish_groups(extraction& run) {
     run.object.o_flags |= ob_extracted;
     const walk_stop result = run_groups(run, run.after, true);
     run.make_current(run.read);
     run.object.o_flags |= ob_extracted;  // also where a section has read another one
     return step_after(result) == loop_step::leave ? result : walk_ended;
 }
-
-}  // namespace
 
 walk_stop extract(op_link record) {
     io_op_description = "EXTRACT";

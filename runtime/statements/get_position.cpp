@@ -57,15 +57,17 @@ struct reading {
     }
 };
 
+}  // namespace
+
 // --- neighbours on the same key
 
 // Nothing of the run of equal keys lies ahead. After a failed keyed read both marks are set, and the next
 // record may well be one of the run. The mark of its start says nothing: a deleted record leaves the same.
-bool is_behind_run(const object_info& object) {
+static bool is_behind_run(const object_info& object) {
     return (object.o_flags & ob_no_record) == ob_at_end;
 }
 
-int get_same(const reading& r) {
+static int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
     if (forwards && is_behind_run(r.object)) return io_fail(err_before_first);
     for (;;) {
@@ -84,7 +86,7 @@ int get_same(const reading& r) {
     return r.give_up(end_of_run);
 }
 
-int get_different(const reading& r) {
+static int get_different(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
     const bool any = !r.same_as && (r.object.o_flags & ob_no_current) != 0;
     r.object.way.passed.clear();  // others have stood for them
@@ -103,7 +105,7 @@ int get_different(const reading& r) {
 }
 
 // What fills up a partial key depends on the file. Until it is open, one in memory can pass for one on disk.
-void build_key(object_info& object, const key_spec& spec) {
+static void build_key(object_info& object, const key_spec& spec) {
     if (object.o_fd < 0) {
         object.rowid = {};
         pos_index(object, 0);
@@ -113,14 +115,14 @@ void build_key(object_info& object, const key_spec& spec) {
 
 // --- the last record of a partial key
 
-const object_key& key_of(const object_info& object, int number, const char* asked_by) {
+static const object_key& key_of(const object_info& object, int number, const char* asked_by) {
     for (const object_key& key : object.layout.keys)
         if (key.number == number) return key;
     miscerror("Internal error in %s - 1", asked_by);
 }
 
 // The records whose key begins with the text given for the last part: after it stand the highest characters.
-int get_full_last(const reading& r) {
+static int get_full_last(const reading& r) {
     object_info& object = r.object;
     build_key(object, r.spec);
     key2field(r.spec);
@@ -151,7 +153,7 @@ int get_full_last(const reading& r) {
 
 // --- the kinds of GET
 
-int get_by_key(reading& r) {
+static int get_by_key(reading& r) {
     const bool has_key = r.spec.values != 0 || r.spec.has(index_spec::partial_key);
     if (!has_key) return readkey(r.object, r.lock(), r.to, r.spec.fields);
     build_key(r.object, r.spec);
@@ -165,7 +167,7 @@ int get_by_key(reading& r) {
 }
 
 // Reads on from where a scroll log's rows end.
-void reposition_object(object_info& object) {
+static void reposition_object(object_info& object) {
     const bool backwards = (object.o_flags & ob_backwards) != 0;
     const std::uint32_t beside = backwards ? get_after : get_before,
                         from_end = backwards ? get_previous : std::uint32_t{0};
@@ -173,7 +175,7 @@ void reposition_object(object_info& object) {
 }
 
 // `from_log`: the row was shown before and stands in the log already.
-int get_neighbour(reading& r, int caller, bool& from_log) {
+static int get_neighbour(reading& r, int caller, bool& from_log) {
     object_info& object = r.object;
     if (object.o_flags & ob_was_insert) return io_fail(ISERR_NO_CURRENT);
     if (object.o_flags & ob_all_keys) {
@@ -194,7 +196,7 @@ int get_neighbour(reading& r, int caller, bool& from_log) {
 }
 
 // Makes the spec that of the read which follows the positioning. False when there is no file to read.
-bool go_to_end(key_spec& spec) {
+static bool go_to_end(key_spec& spec) {
     const bool with_key = spec.values != 0;  // the last record of a key
     if (with_key) spec.flags = (spec.flags & ~index_spec::last) | index_spec::prev | index_spec::same;
     if (position(spec) != 0) {
@@ -205,7 +207,7 @@ bool go_to_end(key_spec& spec) {
     return true;
 }
 
-void keep_log(object_info& object, bool keyed, bool restart, const row_id& before) {
+static void keep_log(object_info& object, bool keyed, bool restart, const row_id& before) {
     if (!object.scroll) return;
     if (keyed && !restart && object.rowid == before) {
         if (sync_scroll_log(*object.scroll, object.rowid) == 0) return;
@@ -218,14 +220,14 @@ void keep_log(object_info& object, bool keyed, bool restart, const row_id& befor
 }
 
 // Reads that find their own place only need the index; others go on from the current record.
-int choose_index(const reading& r, bool finds_place) {
+static int choose_index(const reading& r, bool finds_place) {
     if (!finds_place) return pos_index(r.object, r.spec.index);
     r.object.o_index = static_cast<std::int16_t>(r.spec.index);
     pos_file(r.object, get_first, altrec.data());
     return 0;
 }
 
-int get_record(reading& r, int caller) {
+static int get_record(reading& r, int caller) {
     object_info& object = r.object;
     const row_id before = object.rowid;
     const bool at_end = r.spec.has(index_spec::first | index_spec::last);
@@ -258,7 +260,7 @@ int get_record(reading& r, int caller) {
 }
 
 // The same in a loop whose sections want their row back.
-int get_beside_row(reading& r, int caller) {
+static int get_beside_row(reading& r, int caller) {
     std::uint8_t before[io_max_record];
     const auto size = static_cast<std::size_t>(r.object.layout.record_size);
     std::memcpy(before, r.to, size);
@@ -267,7 +269,7 @@ int get_beside_row(reading& r, int caller) {
     return result;
 }
 
-std::string description(const key_spec& spec) {
+static std::string description(const key_spec& spec) {
     struct part {
         int flag;
         const char* text;
@@ -281,8 +283,6 @@ std::string description(const key_spec& spec) {
         if (spec.has(p.flag)) text += p.text;
     return text;
 }
-
-}  // namespace
 
 int get(const key_spec& spec, int caller, op_link error_codes, const std::uint8_t* same_as) {
     const scoped_value internal(io_internal, caller == get_internal);
@@ -347,12 +347,10 @@ void fill_key(const object_info& object, int parts, bool low, const std::uint8_t
 
 // --- review areas
 
-namespace {
-
 constexpr be24_at key_fields_of_screen{48};
 
 // Goes on from the current record. 0, or the mode to position with when there is nothing to go on from.
-std::uint32_t stay_on_record(object_info& object) {
+static std::uint32_t stay_on_record(object_info& object) {
     const bool is_there = !(object.o_flags & ob_no_record) && reread(object, 0) == 0;
     if (!is_there && nextprev(object, get_next) != 0) return get_next;
     if (!object.scroll) {  // so that the next read brings this one
@@ -362,15 +360,13 @@ std::uint32_t stay_on_record(object_info& object) {
     return 0;
 }
 
-std::uint32_t review_mode(const std::uint8_t* screen, const object_info& object, int direction) {
+static std::uint32_t review_mode(const std::uint8_t* screen, const object_info& object, int direction) {
     const bool logged = (object.o_flags & ob_all_keys) != 0;
     const int review = get(screen, screen_rec::s_review);
     const std::uint32_t from_start = review & screen_rec::from_start ? get_first : std::uint32_t{0};
     if (direction >= 0) return logged || direction > 0 ? get_next : get_previous;
     return logged || !(review & screen_rec::from_end) ? from_start : std::uint32_t{get_last};
 }
-
-}  // namespace
 
 std::uint32_t pos_review(op_link screen_link, int direction) {
     const std::uint8_t* const screen = table_at(screen_link);

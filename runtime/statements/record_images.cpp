@@ -7,22 +7,20 @@
 #include "runtime/field_addressing.h"
 #include "runtime/statements/statements.h"
 
-namespace {
-
-bool is_listed(op_link list, op_link field) {
+static bool is_listed(op_link list, op_link field) {
     for (; list != 0; list = table_get(list, fldlist_rec::fl_next))
         if (table_get(list, fldlist_rec::fl_field) == field) return true;
     return false;
 }
 
-void make_empty(object_info& object, const object_field& field) {
+static void make_empty(object_info& object, const object_field& field) {
     set_null_val(object.record() + field.offset, field.desc,
                  field.type == column_type::boolean ? column_type::zoned : field.type, field.occurs);
 }
 
 // Applies a change to the listed fields, or to all others.
 template <class Change>
-void for_fields(const object_info& object, op_link list, bool listed, Change change) {
+static void for_fields(const object_info& object, op_link list, bool listed, Change change) {
     if (listed) {
         for (; list != 0; list = table_get(list, fldlist_rec::fl_next))
             change(field_in(object, table_get(list, fldlist_rec::fl_field)));
@@ -32,12 +30,12 @@ void for_fields(const object_info& object, op_link list, bool listed, Change cha
     }
 }
 
-void initialise(object_info& object, op_link list, bool listed) {
+static void initialise(object_info& object, op_link list, bool listed) {
     for_fields(object, list, listed, [&](const object_field& field) { make_empty(object, field); });
 }
 
-void copy_back(object_info& object, const std::vector<std::uint8_t>& image, op_link list,
-               std::uint16_t flags) {
+static void copy_back(object_info& object, const std::vector<std::uint8_t>& image, op_link list,
+                      std::uint16_t flags) {
     if (list == 0) {
         if (!(flags & op_object_operands::leaving_all))
             std::memcpy(object.record(), image.data(), image.size());
@@ -49,8 +47,6 @@ void copy_back(object_info& object, const std::vector<std::uint8_t>& image, op_l
                                static_cast<std::size_t>(field.width()));
                });
 }
-
-}  // namespace
 
 void init_record(op_link link, op_link leaving) {
     object_info& object = object_at(link);

@@ -44,8 +44,10 @@ struct edited_text {
     }
 };
 
+}  // namespace
+
 // A position in the text, counted from 1; beyond the end of 32 bits counts as the end.
-int text_position(op_link chain) {
+static int text_position(op_link chain) {
     proc(chain);
     if (sp < 0 || !is_numeric(st_desc[sp])) operror();
     const double position = stack[sp].number;
@@ -54,7 +56,7 @@ int text_position(op_link chain) {
 }
 
 // The clause's text up to its first NUL, copied because it may be a part of the field itself.
-std::string_view clause_text(op_link chain, int length) {
+static std::string_view clause_text(op_link chain, int length) {
     static char copy[longest_field];
     std::string_view value = chain_whole_text(chain);
     value = value.substr(0, static_cast<std::size_t>(length));
@@ -63,7 +65,7 @@ std::string_view clause_text(op_link chain, int length) {
     return {copy, value.size()};
 }
 
-void apply_clause(edited_text& field, op_link clause) {
+static void apply_clause(edited_text& field, op_link clause) {
     const std::uint8_t* const record = table_at(clause);
     const op_link value = get(record, string_clause_rec::value), at = get(record, string_clause_rec::at),
                   to = get(record, string_clause_rec::to);
@@ -88,7 +90,7 @@ void apply_clause(edited_text& field, op_link clause) {
 
 // The statement keeps 16 bits of the object that was named before the field. Of the few objects that hold the
 // field, that tells which.
-op_link named_object(op_link field, std::uint16_t low) {
+static op_link named_object(op_link field, std::uint16_t low) {
     if (low == 0) return 0;
     for (const auto join : table_list(prg->table, table_get(field, field_rec::f_join), fldobj_rec::fo_join)) {
         const op_link object = table_get(join, fldobj_rec::fo_object);
@@ -96,8 +98,6 @@ op_link named_object(op_link field, std::uint16_t low) {
     }
     return 0;
 }
-
-}  // namespace
 
 void proc_string(op_link field, op_link subscript, op_link clauses, std::uint16_t object_low) {
     const op_link object = named_object(field, object_low);

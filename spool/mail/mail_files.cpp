@@ -7,19 +7,17 @@
 #include "lib/text.h"
 #include "spool/mail/mail.h"
 
-namespace {
-
-std::string name_of(std::string_view text) {
+static std::string name_of(std::string_view text) {
     return std::string(strip_trail(before_nul(text)));
 }
 
-bool is_report(std::string_view path) {
+static bool is_report(std::string_view path) {
     const std::size_t mark = path.find_last_of(".#/\\");
     return mark != path.npos && (path.substr(mark) == ".xml" || path.substr(mark).starts_with("#P"));
 }
 
 // The absolute path, which holds when the program changes its directory; empty when there is no such file.
-std::string find_file(std::string path) {
+static std::string find_file(std::string path) {
     const bool relative = path[0] != '/';
     if (access(path.c_str(), F_OK) != 0) {
         if (!relative || !is_report(path)) return {};
@@ -31,7 +29,7 @@ std::string find_file(std::string path) {
 }
 
 // Runs a converter whose last argument is the file that it makes.
-bool makes_file(const arg_vector& command) {
+static bool makes_file(const arg_vector& command) {
     struct stat made {};
     if (do_converter(command) == 0 && stat(command.back().c_str(), &made) == 0 && made.st_size > 0)
         return true;
@@ -40,7 +38,7 @@ bool makes_file(const arg_vector& command) {
 }
 
 // Changes `file` to the report's converted form.
-bool convert_report(mail_file& file, bool to_html) {
+static bool convert_report(mail_file& file, bool to_html) {
     const char* const extension = to_html ? ".html" : ".txt";
     std::string converted;
     if (get_tmp_name_ext(converted, "", extension, false) != 0) return false;
@@ -53,15 +51,13 @@ bool convert_report(mail_file& file, bool to_html) {
 }
 
 // For readers who can't show HTML.
-void add_text_twin(mail_pointer& message, const std::string& html) {
+static void add_text_twin(mail_pointer& message, const std::string& html) {
     std::string text = html;
     change_ext(text, ".txt");
     if (!makes_file({talvenbin + "pagetext", "-t", html, text})) return;
     message.parts.push_back({text, text});
     message.work_files.push_back(text);
 }
-
-}  // namespace
 
 int mail_attach(std::string_view given_path, std::string_view given_name, bool into_body,
                 mail_conversion conversion, bool remove) {

@@ -20,35 +20,35 @@ struct file_closer {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };
 
-struct mail_read_ctx {
+}  // namespace
+
+static struct mail_read_ctx {
     std::string path;  // the same for every message
     std::unique_ptr<std::FILE, file_closer> file;
     std::optional<std::string> next_line;
 } reading;
 
-mail_note in_hand;
+static mail_note in_hand;
 
-bool open_message() {
+static bool open_message() {
     reading.file.reset(std::fopen(reading.path.c_str(), "re"));
     return reading.file != nullptr;
 }
 
-void close_message() {
+static void close_message() {
     reading.file.reset();
     reading.next_line.reset();
     if (!reading.path.empty()) unlink(reading.path.c_str());
 }
 
 // Tells zormail that the program is done with the last message, and fetches the next one if there is a path.
-bool run_zormail(const std::string& path) {
+static bool run_zormail(const std::string& path) {
     if (talvendir.empty()) get_talven();
     const std::string program = talvenbin + "zormail";
     std::vector<std::string> arguments{program, "-k", in_hand.path()};
     if (!path.empty()) arguments.push_back(path);
     return fexecw(program, arguments) == 0;
 }
-
-}  // namespace
 
 int mail_logon(std::string_view user) {
     constexpr std::size_t longest_name = 29;

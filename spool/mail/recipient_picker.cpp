@@ -36,6 +36,8 @@ struct picker {
     void run();
 };
 
+}  // namespace
+
 void picker::draw_cell(bool is_current, int subscript, int row, int column) const {
     if (subscript < 0) return show(0, row, column, cell_width - 1, "");
     const mail_help_entry& entry = list[subscript];
@@ -60,7 +62,7 @@ void picker::draw_more() const {
     disp_textf(window, 0, 0, columns - more_width - 1, "%*s", more_width, lang_trans(text));
 }
 
-void copy_tags(const mail_help_list& from, mail_help_list& to) {
+static void copy_tags(const mail_help_list& from, mail_help_list& to) {
     for (const mail_help_entry& source : from)
         for (mail_help_entry& target : to)
             if (same_person(source, target)) target.tagged = source.tagged;
@@ -118,8 +120,6 @@ void picker::run() {
         follow(key);
     }
 }
-
-}  // namespace
 
 int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int column,
                       std::string_view title) {

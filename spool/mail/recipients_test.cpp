@@ -3,6 +3,8 @@
 #include "lib/site/user_registration.h"
 #include "tests/support/installation_fixture.h"
 
+namespace {
+
 struct recipients : installation {
     mail_help_list list;
     void SetUp() override {
@@ -17,6 +19,8 @@ struct recipients : installation {
         list = create_mail_help(mail_help_everything);
     }
 };
+
+}  // namespace
 
 TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_address) {
     std::string names;

@@ -7,7 +7,7 @@
 
 #include <cerrno>
 
-static constexpr std::string_view job_mark = "TALVEN print job\n";
+constexpr std::string_view job_mark = "TALVEN print job\n";
 
 static bool is_marked(const file_descriptor& lock) {
     return read_blocks(lock.get(), 0, std::ssize(job_mark),

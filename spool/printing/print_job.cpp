@@ -20,7 +20,7 @@
 #include "spool/printing/device_lock.h"
 #include "spool/printing/internal.h"
 
-static constexpr int usual_buffer_size = 512;
+constexpr int usual_buffer_size = 512;
 
 static print_pc built_in;
 static std::list<print_pc> saved;

@@ -13,30 +13,32 @@ struct pass_result {
     report_attr shown = 0;         // all attributes that a column had
 };
 
-char box_character(const print_pc& job, int code) {
+}  // namespace
+
+static char box_character(const print_pc& job, int code) {
     constexpr std::string_view letters = "lkmjwvtunxq+q";  // from box_upper_left on
     if (code < box_upper_left || code > box_horizontal || code == box_diamond) return '+';
     return job.line_drawing[letters[code - box_upper_left]];
 }
 
-char shown_for(const print_pc& job, const line_item& item, pass kind) {
+static char shown_for(const print_pc& job, const line_item& item, pass kind) {
     if (item.kind == line_item::control) return kind == pass::normal ? box_character(job, item.value) : ' ';
     if (kind == pass::underline) return job.line.attributes & attr_underline ? '_' : ' ';
     return kind == pass::normal || (job.line.attributes & attr_bold) ? static_cast<char>(item.value) : ' ';
 }
 
 // What stands for a letter in an overprinted line has its column, not its bytes.
-void print_item(const line_item& item, char shown) {
+static void print_item(const line_item& item, char shown) {
     const char byte = static_cast<char>(item.value);
     if (shown == byte || !continues_character(byte)) print_out_char(shown, item.count);
 }
 
-void change_attributes(print_pc& job, report_attr attributes) {
+static void change_attributes(print_pc& job, report_attr attributes) {
     job.line.attributes = attributes;
     if (attributes != job.attributes) print_set_attr(attributes);
 }
 
-pass_result print_pass(print_pc& job, std::string_view text, pass kind) {
+static pass_result print_pass(print_pc& job, std::string_view text, pass kind) {
     pass_result result;
     while (result.length < text.size() && !result.end) {
         const std::optional<line_item> item = job.line.decoder.take(text[result.length++]);
@@ -60,7 +62,7 @@ pass_result print_pass(print_pc& job, std::string_view text, pass kind) {
 }
 
 // Up to the first end of a line or page, which is left to the caller.
-pass_result print_with_overprints(print_pc& job, std::string_view text) {
+static pass_result print_with_overprints(print_pc& job, std::string_view text) {
     const print_line_state start = job.line;
     const report_attr told_at_start = job.attributes;
     const pass_result result = print_pass(job, text, pass::normal);
@@ -76,7 +78,7 @@ pass_result print_with_overprints(print_pc& job, std::string_view text) {
 }
 
 // The form feed behind the last page of a range comes with the job's end.
-void end_page(print_pc& job) {
+static void end_page(print_pc& job) {
     switch (count_page(job)) {
         case page_fate::last: break;
         case page_fate::skipped: job.line_count = 0; break;
@@ -86,8 +88,6 @@ void end_page(print_pc& job) {
             break;
     }
 }
-
-}  // namespace
 
 int print_fmt(std::string_view line) {
     print_pc* job = running_job();

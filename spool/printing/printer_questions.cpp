@@ -14,10 +14,8 @@
 
 std::chrono::milliseconds device_lock_pause{2000};
 
-namespace {
-
 // One letter, in upper case. Enter alone gives the one offered, a user who backs out says 'N'.
-char ask_letter(di_window* window, int row, int col, char offered) {
+static char ask_letter(di_window* window, int row, int col, char offered) {
     char typed[2] = {offered, 0};
     const int key = di_input(window, 0, row, col, typed, 1);
     if (key == di_key_cancel || key == di_key_previous || must_backout) return 'N';
@@ -25,7 +23,7 @@ char ask_letter(di_window* window, int row, int col, char offered) {
     return key > 0 ? typed[0] : offered;
 }
 
-bool user_has_loaded_it(const std::string& loaded) {
+static bool user_has_loaded_it(const std::string& loaded) {
     constexpr int height = 5, width = 78, top = 4, left = 1, longest_shown = 24;
     di_window* window = define_window(nullptr, 0, height, width, top, left);
     if (!window || activate_window(window) < 0) {
@@ -48,7 +46,7 @@ bool user_has_loaded_it(const std::string& loaded) {
     return answer == 'Y';
 }
 
-bool record_form_type(const std::string& printer, std::string_view form_type) {
+static bool record_form_type(const std::string& printer, std::string_view form_type) {
     const form_type_status status = write_form_type(printer, form_type);
     if (status == form_type_status::done) return true;
     const int error = errno;
@@ -58,7 +56,7 @@ bool record_form_type(const std::string& printer, std::string_view form_type) {
     return false;
 }
 
-bool user_waits_on(const std::string& in_use) {
+static bool user_waits_on(const std::string& in_use) {
     if (_batched) return false;
     const std::string question = in_use + " RETRY (Y/N)?";
     disp_beep();
@@ -68,8 +66,6 @@ bool user_waits_on(const std::string& in_use) {
     const int col = std::min(static_cast<int>(question.size()) + 1, line->width - 2);
     return ask_letter(line, line->height - 1, col, 'Y') != 'N';
 }
-
-}  // namespace
 
 bool stationery_is_loaded(const std::string& printer, std::string_view form_type) {
     constexpr int least_cols = 80, least_lines = 24;

@@ -20,6 +20,8 @@
 namespace fs = std::filesystem;
 using namespace std::string_literals;
 
+namespace {
+
 // The printer "p" is the file `paper`, unless a test says more of it.
 struct printing : installation {
     scoped_value<std::uint8_t> batch{_batched, 1};
@@ -55,6 +57,8 @@ struct printing : installation {
         return contents("paper");
     }
 };
+
+}  // namespace
 
 TEST_F(printing, codes_become_what_the_printer_understands) {
     const struct {

@@ -7,18 +7,16 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
-namespace {
-
 // --- requests
 
 // Up to the next comma, which is taken too.
-std::string_view take_word(std::string_view& text) {
+static std::string_view take_word(std::string_view& text) {
     const std::string_view word = text.substr(0, text.find(','));
     text.remove_prefix(std::min(word.size() + 1, text.size()));
     return word;
 }
 
-std::optional<std::string_view> take_value(std::string_view& text) {
+static std::optional<std::string_view> take_value(std::string_view& text) {
     if (!text.starts_with('\'') && !text.starts_with('"')) return take_word(text);
     const std::size_t close = text.find(text[0], 1);
     if (close == text.npos || (close + 1 < text.size() && text[close + 1] != ',')) return std::nullopt;
@@ -35,7 +33,7 @@ constexpr std::pair<std::string_view, int> comparisons[] = {{"=", cmp_equal},
                                                             {"<>", cmp_less | cmp_greater},
                                                             {"!=", cmp_less | cmp_greater}};
 
-bool take_item(xml_search_term_def& term, std::string_view key, std::string_view value) {
+static bool take_item(xml_search_term_def& term, std::string_view key, std::string_view value) {
     if (key.starts_with("name")) {
         term.elem = value;
     } else if (key.starts_with("comp")) {
@@ -53,7 +51,7 @@ bool take_item(xml_search_term_def& term, std::string_view key, std::string_view
 }
 
 // The term ends before the first item that is none of its own.
-bool xml_parse_search_text(xml_search_term_def& term, std::string_view& text) {
+static bool xml_parse_search_text(xml_search_term_def& term, std::string_view& text) {
     term.comp = cmp_equal;
     const auto is_next = [&](const char* key) { return text.starts_with(key); };
     while (is_next("name") || is_next("text") || is_next("num") || is_next("comp")) {
@@ -68,7 +66,7 @@ bool xml_parse_search_text(xml_search_term_def& term, std::string_view& text) {
 
 // --- pages
 
-char entity_value(std::string_view name) {
+static char entity_value(std::string_view name) {
     static constexpr std::pair<std::string_view, char> known[] = {
         {"lt", '<'},   {"gt", '>'},   {"amp", '&'},     {"quot", '"'},
         {"nbsp", ' '}, {"#160", ' '}, {"#8364", '\x80'}};
@@ -78,7 +76,7 @@ char entity_value(std::string_view name) {
     return code > 0 && code < 256 ? static_cast<char>(code) : '\0';
 }
 
-std::string without_entities(std::string_view piece) {
+static std::string without_entities(std::string_view piece) {
     std::string text;
     while (!piece.empty()) {
         const std::size_t end = piece[0] == '&' ? std::min(piece.find(';'), piece.size() - 1) : 0;
@@ -88,17 +86,17 @@ std::string without_entities(std::string_view piece) {
     return text;
 }
 
-std::string in_capitals(std::string text) {
+static std::string in_capitals(std::string text) {
     std::ranges::transform(text, text.begin(), upper_letter);
     return text;
 }
 
-int outcome_of(int order) {
+static int outcome_of(int order) {
     return order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal;
 }
 
 // How a text of the page compares with the term; 0 when they can't be compared.
-int outcome(const xml_search_term_def& term, const std::string& text) {
+static int outcome(const xml_search_term_def& term, const std::string& text) {
     if (term.number) {
         double value;
         field_desc form;
@@ -113,11 +111,12 @@ int outcome(const xml_search_term_def& term, const std::string& text) {
     return only_blanks_follow ? cmp_equal : outcome_of(found.compare(wanted));
 }
 
-bool xml_search_term(const xml_search_term_def& term, std::string_view element, std::string_view piece) {
+static bool xml_search_term(const xml_search_term_def& term, std::string_view element,
+                            std::string_view piece) {
     return (!term.elem || *term.elem == element) && (outcome(term, without_entities(piece)) & term.comp);
 }
 
-bool has_match(const xml_search_term_def& term, std::string_view page) {
+static bool has_match(const xml_search_term_def& term, std::string_view page) {
     std::string_view element;
     while (!page.empty()) {
         const std::size_t end = std::min(page.find_first_of("<\r\n"), page.size());
@@ -133,8 +132,6 @@ bool has_match(const xml_search_term_def& term, std::string_view page) {
     }
     return false;
 }
-
-}  // namespace
 
 std::optional<xml_search_req> xml_parse_search(std::string_view text) {
     constexpr std::string_view start = "find=";

@@ -22,16 +22,18 @@ struct pace {
     int chunks_to_an_acknowledgement = 4;
 };
 
-bool read_piece(int file, std::int64_t place, std::int64_t length, std::string& bytes) {
+}  // namespace
+
+static bool read_piece(int file, std::int64_t place, std::int64_t length, std::string& bytes) {
     bytes.resize(static_cast<std::size_t>(length));
     return read_at(file, place, {reinterpret_cast<std::uint8_t*>(bytes.data()), bytes.size()}) == length;
 }
 
-bool send_chunk(int transfer, std::string_view bytes, bool acknowledged) {
+static bool send_chunk(int transfer, std::string_view bytes, bool acknowledged) {
     return di_serv_file_trans(transfer, acknowledged ? di_ft_acknowledged_text : di_ft_text, bytes) >= 0;
 }
 
-bool send_chunks(int transfer, int file, file_range range, pace speed = {}) {
+static bool send_chunks(int transfer, int file, file_range range, pace speed = {}) {
     std::string bytes;
     bool sent = true;
     for (int count = 1; sent && range.length() > 0; ++count) {
@@ -42,8 +44,6 @@ bool send_chunks(int transfer, int file, file_range range, pace speed = {}) {
     }
     return di_serv_file_trans(transfer, di_ft_close) >= 0 && sent;
 }
-
-}  // namespace
 
 const char* open_workstation_files(workstation_files& files, bool start_viewer) {
     files.xml_transfer = std::max(di_serv_file_trans(0, di_ft_open, ".xml"), 0);

@@ -14,19 +14,17 @@
 #include "spool/writer/output.h"
 #include "spool/xml/stylesheets.h"
 
-namespace {
-
 // --- the viewer's requests
 
 constexpr int discard_request = di_viewer_request(1), search_request = di_viewer_request(2);
 
 // Empty while the last of them is being written.
-file_range range_of(const xml_view& view, int first, int last) {
+static file_range range_of(const xml_view& view, int first, int last) {
     if (last >= std::ssize(view.page_offsets)) return {};
     return {view.page_offsets[first - 1], view.page_offsets[last]};
 }
 
-bool read_range(int file, file_range range, std::string& bytes) {
+static bool read_range(int file, file_range range, std::string& bytes) {
     bytes.clear();
     return range.length() > 0 && read_blocks(file, range.begin, range.length(), [&](std::string_view block) {
                bytes += block;
@@ -35,7 +33,7 @@ bool read_range(int file, file_range range, std::string& bytes) {
 }
 
 // The page that matches, 0 for none.
-int search_xml_pages(const xml_view& view, int file, std::string_view text) {
+static int search_xml_pages(const xml_view& view, int file, std::string_view text) {
     const std::optional<xml_search_req> request = xml_parse_search(text);
     if (view.page_count < 2 || !request) return 0;
     const int step = request->direction == xml_search_req::previous ? view.page_count - 1 : 1;
@@ -49,7 +47,7 @@ int search_xml_pages(const xml_view& view, int file, std::string_view text) {
     return 0;
 }
 
-file_range without_leading_break(int file, file_range range) {
+static file_range without_leading_break(int file, file_range range) {
     std::string start;
     read_range(file, {range.begin, std::min(range.end, range.begin + 32)}, start);
     for (const std::string_view tag : {"<page/>", "<soft_page/>"})
@@ -60,24 +58,24 @@ file_range without_leading_break(int file, file_range range) {
 
 // --- a report that is being written
 
-bool has_viewer(const spool_ctx& report) {
+static bool has_viewer(const spool_ctx& report) {
     return (report.flags & sf_viewed) && zorclient_mode && must_backout <= 0 && report.write_error == 0;
 }
 
-void set_xml_page_location(spool_ctx& report) {
+static void set_xml_page_location(spool_ctx& report) {
     if (!report.view) report.view = std::make_shared<xml_view>();
     flush_sf(report);
     report.view->page_offsets.push_back(lseek(report.fd, 0, SEEK_END));
 }
 
 // True when it was out of date.
-bool renew_stylesheet(spool_ctx& report) {
+static bool renew_stylesheet(spool_ctx& report) {
     if (!(report.flags & sf_stale_stylesheet) || (report.flags & sf_custom_stylesheet)) return false;
     report.flags& sf_full_xml ? xml_gen_xsl(report) : gen_basic_xsl(report);
     return true;
 }
 
-bool start_xml_view(spool_ctx& report) {
+static bool start_xml_view(spool_ctx& report) {
     xml_view& view = *report.view;
     view.view_time = std::time(nullptr);
     renew_stylesheet(report);
@@ -91,7 +89,7 @@ bool start_xml_view(spool_ctx& report) {
     return started;
 }
 
-void update_xml_view(spool_ctx& report, bool force) {
+static void update_xml_view(spool_ctx& report, bool force) {
     constexpr int seconds_between_updates = 10;
     xml_view& view = *report.view;
     if (view.view_time == 0) return void(start_xml_view(report));
@@ -102,8 +100,6 @@ void update_xml_view(spool_ctx& report, bool force) {
     const int reply = di_serv_set_xml_view_pages(view.files.xml_transfer, view.page_count, resend);
     if (reply > 0 && !send_xml_pages(view, reply, {})) report.flags |= sf_view_only;
 }
-
-}  // namespace
 
 bool send_xml_pages(xml_view& view, int reply, std::string_view text) {
     const int file = view.document.get();

@@ -14,6 +14,8 @@
 
 using namespace std::string_literals;
 
+namespace {
+
 struct text_report : report_fixture {
     void open(int width = 200) {
         report.flags |= sf_plain_text;
@@ -25,6 +27,8 @@ struct text_report : report_fixture {
         return behind("\f");
     }
 };
+
+}  // namespace
 
 TEST_F(text_report, codes_runs_and_special_bytes) {
     const struct {

@@ -28,7 +28,7 @@ di_window* sf_window;
 spool_ctx* sf_printer_owner;
 static const spool_ctx* viewed_report;  // the workstation shows one at a time
 
-static constexpr int page_count_digits = 10;
+constexpr int page_count_digits = 10;
 
 // --- what kind of report ---
 

@@ -27,7 +27,7 @@ int sf_xml_reports() {
 
 // --- the head ---
 
-static constexpr int count_digits = 8, size_digits = 4;
+constexpr int count_digits = 8, size_digits = 4;
 
 static void put_line(spool_ctx& report, std::string_view line) {
     (report.out_buf += line) += xml_line_end;

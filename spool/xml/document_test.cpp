@@ -9,6 +9,8 @@
 using testing::IsNotSubstring;
 using testing::IsSubstring;
 
+namespace {
+
 struct xml_report : report_fixture {
     void open(std::uint32_t flags = 0, di_text title = "t") {
         report.flags = flags;
@@ -34,6 +36,8 @@ struct xml_report : report_fixture {
         skip_sf(report, 1);
     }
 };
+
+}  // namespace
 
 TEST_F(xml_report, basic_style_has_pages_sections_and_runs) {
     open();

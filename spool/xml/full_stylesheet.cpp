@@ -9,15 +9,13 @@
 #include "spool/xml/stylesheets.h"
 #include "spool/xml/xml_text.h"
 
-namespace {
-
 // The width of so many characters.
-std::string ex_units(int columns) {
+static std::string ex_units(int columns) {
     const long long tenths = columns * 12LL;
     return text_format("%lld.%lldex", tenths / 10, tenths % 10);
 }
 
-std::string icon_address(const char* name) {
+static std::string icon_address(const char* name) {
     get_talven();
     std::string site = environment_text("ZORXMLWEB");
     if (site.empty()) site = "file://" + talvendir;
@@ -25,7 +23,7 @@ std::string icon_address(const char* name) {
     return site + "/images/" + name + ".gif";
 }
 
-std::string toggle_script() {
+static std::string toggle_script() {
     const auto turn = [](const std::string& display, const char* icon) {
         return "    {row_id.style.display = \"" + display + "\"; image_id.src = \"" +
                xml_text(icon_address(icon)) + "\" }\n";
@@ -35,10 +33,12 @@ std::string toggle_script() {
            turn("none", "open") + "   else\n" + turn("block", "close") + "   }\n </script>\n";
 }
 
-std::string colour_style(const xml_colours& colours) {
+static std::string colour_style(const xml_colours& colours) {
     const std::string style = "color:" + css_colour(colours.foreground);
     return colours.background ? style + ";background:" + css_colour(colours.background) : style;
 }
+
+namespace {
 
 // The sections that come behind one line of their parent.
 struct child_group {
@@ -59,7 +59,9 @@ struct section_template {
     }
 };
 
-child_group children_at(const xml_section& section, int line, bool drill_down) {
+}  // namespace
+
+static child_group children_at(const xml_section& section, int line, bool drill_down) {
     child_group group;
     for (auto at = section.children.rbegin(); at != section.children.rend(); ++at) {
         const xml_section& child = **at;
@@ -71,7 +73,7 @@ child_group children_at(const xml_section& section, int line, bool drill_down) {
     return group;
 }
 
-bool open_block(section_template& to) {
+static bool open_block(section_template& to) {
     const xml_section& section = to.section;
     if (!section.class_name.empty()) {
         to.out += " <div class=\"" + xsl_attribute(section.class_name) + "\">\n";
@@ -88,7 +90,7 @@ bool open_block(section_template& to) {
     return !to.out.empty();
 }
 
-void gen_xsl_toggle(section_template& to, const child_group& group) {
+static void gen_xsl_toggle(section_template& to, const child_group& group) {
     to.out += " <xsl:if test=\"" + group.paths + "\">\n <div style=\"left: 0; position: absolute\">\n";
     to.out += "  <strong><img src=\"" + xsl_attribute(icon_address(group.starts_closed ? "open" : "close")) +
               "\">\n";
@@ -98,7 +100,7 @@ void gen_xsl_toggle(section_template& to, const child_group& group) {
     to.out += "  </img></strong>\n </div>\n </xsl:if>\n";
 }
 
-void gen_xsl_children(section_template& to, const child_group& group, bool drill_down) {
+static void gen_xsl_children(section_template& to, const child_group& group, bool drill_down) {
     if (group.paths.empty()) return;
     if (drill_down) {
         to.out += std::string(" <div style=\"DISPLAY: ") + (group.starts_closed ? "none" : "block") + "\">";
@@ -109,7 +111,7 @@ void gen_xsl_children(section_template& to, const child_group& group, bool drill
     if (drill_down) to.out += " </div>\n";
 }
 
-std::string field_value(const section_template& to, const xml_field& field) {
+static std::string field_value(const section_template& to, const xml_field& field) {
     if (field.fld_flags & xml_literal) return field.literal;
     const std::string own = "./" + field.elem_name;
     if (!field.link) return xsl_value_of(own);
@@ -118,7 +120,7 @@ std::string field_value(const section_template& to, const xml_field& field) {
            link_address(*field.link, own, link_element(field)) + xsl_value_of(own) + "</a>";
 }
 
-void gen_xsl_field(section_template& to, const xml_field& field, bool beside_icon) {
+static void gen_xsl_field(section_template& to, const xml_field& field, bool beside_icon) {
     constexpr int behind_icon = 3;
     to.report.max_width = std::max(to.report.max_width, field.column + field.fld_width - 1);
     const int column = std::max(field.column, beside_icon ? behind_icon : 1);
@@ -132,7 +134,7 @@ void gen_xsl_field(section_template& to, const xml_field& field, bool beside_ico
     to.out += '\n';
 }
 
-void gen_xsl_line(section_template& to, int line) {
+static void gen_xsl_line(section_template& to, int line) {
     const child_group block = children_at(to.section, line, true);
     if (!block.paths.empty()) gen_xsl_toggle(to, block);
     if (const auto row = to.section.rows.find(line); row != to.section.rows.end()) {
@@ -143,7 +145,7 @@ void gen_xsl_line(section_template& to, int line) {
     gen_xsl_children(to, block, true);
 }
 
-std::string gen_xsl_section(spool_ctx& report, const xml_section& section) {
+static std::string gen_xsl_section(spool_ctx& report, const xml_section& section) {
     section_template to{report, section};
     const bool has_block = open_block(to);
     for (int line = 0; line <= section.sect_max_line; ++line) gen_xsl_line(to, line);
@@ -151,8 +153,6 @@ std::string gen_xsl_section(spool_ctx& report, const xml_section& section) {
     const std::string match = "/report" + section.path;
     return xml_comment("Section: " + match) + '\n' + xsl_template(match, to.out);
 }
-
-}  // namespace
 
 int xml_gen_xsl(spool_ctx& report) {
     if (report.flags & sf_custom_stylesheet) return 0;

@@ -11,8 +11,8 @@
 #include "spool/xml/stylesheets.h"
 #include "spool/xml/xml_text.h"
 
-static constexpr std::size_t longest_name = 39;
-static constexpr std::string_view body_path = "/detail";
+constexpr std::size_t longest_name = 39;
+constexpr std::string_view body_path = "/detail";
 
 // --- sections ---
 

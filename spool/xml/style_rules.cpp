@@ -4,8 +4,8 @@
 #include "spool/xml/stylesheet_parts.h"
 #include "spool/xml/xml_text.h"
 
-static constexpr const char *usual_size = "10pt", *print_height = "1.8em", *screen_height = "1.2em";
-static constexpr const char* page_rules = "   CENTER {page-break-before: always}\n   HR {display: none}\n";
+constexpr const char *usual_size = "10pt", *print_height = "1.8em", *screen_height = "1.2em";
+constexpr const char* page_rules = "   CENTER {page-break-before: always}\n   HR {display: none}\n";
 
 static std::string setting(const char* name, const char* otherwise) {
     const std::string value = environment_text(name);

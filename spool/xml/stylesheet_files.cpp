@@ -39,7 +39,11 @@ int write_stylesheet(spool_ctx& report, const std::string& text) {
 
 // --- the site's ---
 
+namespace {
+
 enum class last_resort { installation, application };
+
+}  // namespace
 
 // A title may come from anywhere, so it must not lead out of the folder.
 static std::string find_custom(const spool_ctx& report, std::string_view name, const std::string& kind,

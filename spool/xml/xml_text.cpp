@@ -10,14 +10,12 @@
 #include "lib/site/settings.h"
 #include "lib/text.h"
 
-namespace {
-
-bool is_allowed(unsigned code) {
+static bool is_allowed(unsigned code) {
     if (code < ' ') return code == '\t' || code == '\n' || code == '\r';
     return code < 0xD800 || (code >= 0xE000 && code < 0xFFFE) || (code >= 0x10000 && code < 0x110000);
 }
 
-bool stands_for_itself(char c) {
+static bool stands_for_itself(char c) {
     return c >= ' ' && c <= '~' && c != '<' && c != '>' && c != '&' && c != '"';
 }
 
@@ -28,8 +26,6 @@ constexpr struct {
     {attr_underline, "u"},   {attr_bold, "b"},          {attr_italic, "i"},
     {attr_subscript, "sub"}, {attr_superscript, "sup"},
 };
-
-}  // namespace
 
 std::size_t map_xml_char(std::string& out, std::string_view text) {
     switch (text[0]) {

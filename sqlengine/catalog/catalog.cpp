@@ -20,7 +20,9 @@ using arguments = std::array<std::string, 6>;  // in the dictionary's form
 enum { qualifier, owner, table_name, detail };
 enum { foreign_qualifier = 3, foreign_owner, foreign_table_name };
 
-arguments split(std::string_view text) {
+}  // namespace
+
+static arguments split(std::string_view text) {
     arguments all;
     for (std::string& one : all) {
         const std::size_t end = std::min(text.find(','), text.size());
@@ -30,19 +32,21 @@ arguments split(std::string_view text) {
     return all;
 }
 
-bool takes_all(const std::string& pattern) {
+static bool takes_all(const std::string& pattern) {
     return pattern.empty() || pattern == "%";
 }
 
 // Tables have neither qualifiers nor owners.
-bool of_anybody(const arguments& given) {
+static bool of_anybody(const arguments& given) {
     return takes_all(given[qualifier]) && takes_all(given[owner]);
 }
-bool of_nobody(const arguments& given) {
+static bool of_nobody(const arguments& given) {
     return given[qualifier].empty() && given[owner].empty();
 }
 
 // --- types
+
+namespace {
 
 struct sql_type {
     char selector;  // by which a client asks for it; a moment's is the letter of the column type
@@ -54,7 +58,9 @@ constexpr sql_type sql_char{'A', "CHAR", 1, 255, 255}, sql_double{'N', "DOUBLE",
     sql_date{'D', "DATE", 9, 10, 10}, sql_time{'T', "TIME", 10, 8, 8},
     sql_timestamp{'J', "TIMESTAMP", 11, 19, 19};
 
-sql_type sql_type_of_field(const described_field& field) {
+}  // namespace
+
+static sql_type sql_type_of_field(const described_field& field) {
     if (!is_numeric(field.desc))
         return {sql_char.selector, sql_char.name, sql_char.code, field.desc, field.desc};
     for (const sql_type& moment : {sql_date, sql_time, sql_timestamp})
@@ -64,7 +70,7 @@ sql_type sql_type_of_field(const described_field& field) {
     return sql_double;
 }
 
-catalog_rows odbc_type_info(std::string_view data) {
+static catalog_rows odbc_type_info(std::string_view data) {
     constexpr int case_sensitive = 1, searchable = 3;
     const char selector = data.empty() ? '\0' : data[0] == 'S' ? sql_char.selector : data[0];
     catalog_rows rows;
@@ -80,18 +86,18 @@ catalog_rows odbc_type_info(std::string_view data) {
 
 // --- tables and columns
 
-catalog_row take_first(catalog_rows& rows) {
+static catalog_row take_first(catalog_rows& rows) {
     if (rows.empty()) return {};
     catalog_row row = std::move(rows.front());
     rows.pop_front();
     return row;
 }
 
-catalog_scan scan_of(catalog_rows all) {
+static catalog_scan scan_of(catalog_rows all) {
     return [rows = std::move(all)]() mutable { return take_first(rows); };
 }
 
-catalog_scan odbc_tables(arguments given) {
+static catalog_scan odbc_tables(arguments given) {
     const auto only_percent = [&](int place) {
         arguments alone;
         alone[place] = "%";
@@ -109,7 +115,7 @@ catalog_scan odbc_tables(arguments given) {
     };
 }
 
-catalog_rows column_rows(const described_table& table, const std::string& prefix) {
+static catalog_rows column_rows(const described_table& table, const std::string& prefix) {
     constexpr int decimal_radix = 10;
     catalog_rows rows;
     for (const described_field& field : fields_of(table)) {
@@ -125,7 +131,7 @@ catalog_rows column_rows(const described_table& table, const std::string& prefix
     return rows;
 }
 
-catalog_scan odbc_columns(const arguments& given) {
+static catalog_scan odbc_columns(const arguments& given) {
     if (!of_anybody(given)) return scan_of({});
     std::string start = given[detail];
     if (start.ends_with('%')) start.pop_back();
@@ -138,18 +144,18 @@ catalog_scan odbc_columns(const arguments& given) {
 
 // --- keys
 
-std::vector<described_key> keys_of_named(const arguments& given) {
+static std::vector<described_key> keys_of_named(const arguments& given) {
     const auto table = find_table(given[table_name]);
     return table ? keys_of(*table) : std::vector<described_key>();
 }
 
-std::vector<described_field> primary_key(const arguments& given) {
+static std::vector<described_field> primary_key(const arguments& given) {
     const std::vector<described_key> keys = keys_of_named(given);
     return keys.empty() ? std::vector<described_field>() : keys.front().parts;
 }
 
 // The columns that identify a row best.
-catalog_rows odbc_special_columns(const arguments& given) {
+static catalog_rows odbc_special_columns(const arguments& given) {
     constexpr int for_the_session = 2, not_pseudo = 1;
     catalog_rows rows;
     if (!of_nobody(given) || !given[detail].starts_with('R')) return rows;
@@ -165,7 +171,7 @@ catalog_rows odbc_special_columns(const arguments& given) {
     return rows;
 }
 
-catalog_rows odbc_statistics(const arguments& given) {
+static catalog_rows odbc_statistics(const arguments& given) {
     constexpr int other_index = 3;
     catalog_rows rows;
     if (!of_nobody(given)) return rows;
@@ -181,7 +187,7 @@ catalog_rows odbc_statistics(const arguments& given) {
     return rows;
 }
 
-catalog_rows odbc_primary_keys(const arguments& given) {
+static catalog_rows odbc_primary_keys(const arguments& given) {
     catalog_rows rows;
     if (!of_anybody(given)) return rows;
     int number = 0;
@@ -192,7 +198,7 @@ catalog_rows odbc_primary_keys(const arguments& given) {
 }
 
 // A table refers to another by holding the leading fields of that one's first key.
-catalog_rows odbc_foreign_keys(const arguments& given) {
+static catalog_rows odbc_foreign_keys(const arguments& given) {
     catalog_rows rows;
     if (!of_nobody(given) || !given[foreign_qualifier].empty() || !given[foreign_owner].empty()) return rows;
     const auto foreign = find_table(given[foreign_table_name]);
@@ -205,8 +211,6 @@ catalog_rows odbc_foreign_keys(const arguments& given) {
     }
     return rows;
 }
-
-}  // namespace
 
 catalog_scan scan_catalog(odbc_op request, std::string_view text) {
     const arguments given = split(text);

@@ -51,7 +51,9 @@ constexpr spec_col spec_type_info[] = {{"TYPE_NAME", 20},       {"DATA_TYPE", sm
                                        {"LOCAL_TYPE_NAME", 20}, {"MINIMUM_SCALE", small},
                                        {"MAXIMUM_SCALE", small}};
 
-std::span<const spec_col> columns_of(odbc_op request) {
+}  // namespace
+
+static std::span<const spec_col> columns_of(odbc_op request) {
     switch (request) {
         case odbc_list_tables: return spec_tables_cols;
         case odbc_list_columns: return spec_columns_cols;
@@ -63,8 +65,6 @@ std::span<const spec_col> columns_of(odbc_op request) {
         default: return {};
     }
 }
-
-}  // namespace
 
 std::vector<result_column> catalog_columns(odbc_op request) {
     std::vector<result_column> columns;

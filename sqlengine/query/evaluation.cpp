@@ -41,7 +41,7 @@ const std::uint8_t* ti_p(int, std::uint16_t&) {
 // --- computed columns
 
 // Beyond all numbers of 18 digits, so the marks sort and compare as what they stand for.
-static constexpr std::int64_t too_large = 9'000'000'000'000'000'000;
+constexpr std::int64_t too_large = 9'000'000'000'000'000'000;
 
 bool is_overflow(const std::uint8_t* column, field_desc desc) {
     constexpr std::int64_t limit = 1'000'000'000'000'000'000;

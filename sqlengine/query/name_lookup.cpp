@@ -25,13 +25,11 @@
 #include "sqlengine/query/evaluation.h"
 #include "sqlengine/sql_names.h"
 
-namespace {
-
-std::map<std::pair<code_link, int>, code_link> elements;  // by their array and their number from 1
-std::map<code_link, code_link> arrays;                    // by their elements
+static std::map<std::pair<code_link, int>, code_link> elements;  // by their array and their number from 1
+static std::map<code_link, code_link> arrays;                    // by their elements
 
 // A statement may have so many bytes of records, whatever its operations are counted as the longest.
-void check_size() {
+static void check_size() {
     constexpr std::uint32_t largest_query = 65500, operation_size = 21;
     std::uint32_t size = code_length() + data_length();
     for (int code = 0; code < static_cast<int>(opcnt.size()); ++code)
@@ -39,21 +37,21 @@ void check_size() {
     if (size > largest_query) miscerror("Query is too large");
 }
 
-std::string name_of(code_link field) {
+static std::string name_of(code_link field) {
     return std::string(code_text(get_code(field, field_rec::f_name)));
 }
 
 // --- tables
 
-bool is_unknown(code_link object) {
+static bool is_unknown(code_link object) {
     return dictionary_of(object) < 0;
 }
 
-void refuse_unknown(code_link object) {
+static void refuse_unknown(code_link object) {
     if (is_unknown(object)) err_msg("Table not defined", code_text(get_code(object, object_rec::o_name)));
 }
 
-code_link new_table(const std::string& name) {
+static code_link new_table(const std::string& name) {
     check_size();
     const code_link object = new_object(name);
     add_object_flags(object, object_rec::no_joins);
@@ -61,7 +59,7 @@ code_link new_table(const std::string& name) {
 }
 
 // False when no dictionary has the table.
-bool load_table(code_link object, const std::string& table) {
+static bool load_table(code_link object, const std::string& table) {
     const int dictionary = find_dictionary_object(table);
     if (dictionary < 0) return false;
     errword = get(dict.obj.data(), dict_object::obj_name);
@@ -72,7 +70,7 @@ bool load_table(code_link object, const std::string& table) {
     return true;
 }
 
-code_link find_table(std::string_view sql_name) {
+static code_link find_table(std::string_view sql_name) {
     const std::string name = map_to_hyphens(sql_name);
     if (const code_link known = find_program_object(name)) return known;
     const code_link object = new_table(name);
@@ -81,7 +79,7 @@ code_link find_table(std::string_view sql_name) {
 }
 
 // What may yet become an alias holds anything for the time being.
-bool holds(code_link object, code_link field) {
+static bool holds(code_link object, code_link field) {
     if (is_unknown(object)) {
         for (code_link entry : entries_of(current_select))
             if (object_of(entry) == object && entry_has(entry, sel_from_rec::named)) refuse_unknown(object);
@@ -91,7 +89,7 @@ bool holds(code_link object, code_link field) {
     return in_object(object, array == arrays.end() ? field : array->second);
 }
 
-code_link add_obj_alias(std::string_view sql_alias, std::string_view sql_table) {
+static code_link add_obj_alias(std::string_view sql_alias, std::string_view sql_table) {
     const std::string alias = map_to_hyphens(sql_alias), table = map_to_hyphens(sql_table);
     if (alias == table) return find_table(table);
     code_link object = find_program_object(alias);
@@ -106,14 +104,14 @@ code_link add_obj_alias(std::string_view sql_alias, std::string_view sql_table) 
     return object;
 }
 
-void load_whole_table(code_link object) {
+static void load_whole_table(code_link object) {
     refuse_unknown(object);
     loadfields(object, true);
 }
 
 // --- columns
 
-code_link element_of(code_link array, int number, const std::string& name) {
+static code_link element_of(code_link array, int number, const std::string& name) {
     code_link& element = elements[{array, number}];
     if (element != 0) return element;
     check_size();
@@ -130,7 +128,7 @@ code_link element_of(code_link array, int number, const std::string& name) {
     return element;
 }
 
-code_link find_unprefixed(std::string_view sql_name) {
+static code_link find_unprefixed(std::string_view sql_name) {
     const std::size_t mark = sql_name.find('#');
     const std::string digits(mark == sql_name.npos ? "" : sql_name.substr(mark + 1));
     if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos)
@@ -148,7 +146,7 @@ code_link find_unprefixed(std::string_view sql_name) {
     return element_of(array, number, name);
 }
 
-code_link find_column(std::string_view given, code_link* prefix_object) {
+static code_link find_column(std::string_view given, code_link* prefix_object) {
     const std::string name(given);  // may be the current word
     const std::size_t point = name.rfind('.');
     if (prefix_object) *prefix_object = 0;
@@ -162,7 +160,7 @@ code_link find_column(std::string_view given, code_link* prefix_object) {
 }
 
 // However the statement wrote an element, among all of its array it has as many digits as they.
-std::vector<code_link> columns_of(code_link field) {
+static std::vector<code_link> columns_of(code_link field) {
     if (!is_array(field)) return {field};
     std::vector<code_link> all;
     const int count = get_code(field, field_rec::f_occurs);
@@ -174,13 +172,13 @@ std::vector<code_link> columns_of(code_link field) {
     return all;
 }
 
-field_desc computed_desc() {
+static field_desc computed_desc() {
     if (shape.alpha()) return static_cast<field_desc>(shape.size);
     const int places = std::clamp(computed_digits - shape.ints, 0, shape.decs);
     return make_desc(fd_binary | fd_signed, computed_digits - places, places);
 }
 
-code_link add_fld_alias(std::string_view sql_name) {
+static code_link add_fld_alias(std::string_view sql_name) {
     const std::string name = map_to_hyphens(sql_name);
     if (getcache(name) != 0) outerr_ex(ce_name_defined, name);
     const field_desc desc = computed_desc();
@@ -198,7 +196,7 @@ code_link add_fld_alias(std::string_view sql_name) {
 }
 
 // Behind the fields that make up the record.
-void link_elements(code_link object) {
+static void link_elements(code_link object) {
     for (code_link link : code_list(get_code(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj)) {
         const code_link array = get_code(link, fldobj_rec::fo_field);
         for (auto one = elements.lower_bound({array, 0}); one != elements.end() && one->first.first == array;
@@ -208,8 +206,6 @@ void link_elements(code_link object) {
                            (one->first.second - 1) * get_code(array, field_rec::f_size));
     }
 }
-
-}  // namespace
 
 const select_policy sql_selects{
     .find_object = find_table,

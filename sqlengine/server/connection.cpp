@@ -14,20 +14,18 @@
 int client_fd = -1;
 volatile std::sig_atomic_t ending_signal = 0;
 
-namespace {
-
 constexpr std::size_t head_size = odbc_msg_head::size;
 
 // Holds the longest request that a head can announce.
-std::array<std::uint8_t, 64 * 1024> received;
-std::size_t read_from = 0, read_to = 0;
+static std::array<std::uint8_t, 64 * 1024> received;
+static std::size_t read_from = 0, read_to = 0;
 
 // Small enough for the client to start on the first rows while the next ones are read.
-std::array<std::uint8_t, 16 * 1024> replies;
-std::size_t replies_length = 0;
-bool send_failed = false;
+static std::array<std::uint8_t, 16 * 1024> replies;
+static std::size_t replies_length = 0;
+static bool send_failed = false;
 
-bool have_received(std::size_t count) {
+static bool have_received(std::size_t count) {
     if (read_to - read_from >= count) return true;
     std::memmove(received.data(), received.data() + read_from, read_to - read_from);
     read_to -= std::exchange(read_from, 0);
@@ -41,15 +39,13 @@ bool have_received(std::size_t count) {
 }
 
 // One that has only stopped sending still waits for the answers to what it has sent.
-bool client_has_left() {
+static bool client_has_left() {
     pollfd socket{client_fd, POLLIN, 0};
     if (poll(&socket, 1, 0) <= 0) return false;
     if (socket.revents & (POLLHUP | POLLERR)) return true;
     char next = 0;
     return read_from == read_to && recv(client_fd, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
 }
-
-}  // namespace
 
 std::optional<odbc_request> read_head() {
     if (ending_signal != 0 || send_failed || !have_received(head_size)) return std::nullopt;

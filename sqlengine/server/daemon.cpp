@@ -29,15 +29,13 @@
 #include "sqlengine/server/server.h"
 #include "sqlengine/server/trace.h"
 
-namespace {
-
 constexpr char service[] = "zordbc";
 
-std::string whoami;
-int port_number = odbc_port;
-bool debugging = false, stopping = false;
+static std::string whoami;
+static int port_number = odbc_port;
+static bool debugging = false, stopping = false;
 
-[[gnu::format(printf, 1, 2)]] void complain(const char* format, ...) {
+[[gnu::format(printf, 1, 2)]] static void complain(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
     std::fprintf(stderr, "%s: %s\r\n", whoami.c_str(), text_vformat(format, arguments).c_str());
@@ -47,7 +45,7 @@ bool debugging = false, stopping = false;
 // --- the end
 
 // Without the C library's formatting, for signal handlers.
-void trace_exit(int status) {
+static void trace_exit(int status) {
     std::array<char, 64> line{};
     char* end = line.data();
     const auto add = [&](std::string_view text, int number) {
@@ -60,7 +58,7 @@ void trace_exit(int status) {
     write_trace_text({line.data(), end});
 }
 
-[[noreturn]] void end_process(int status) {
+[[noreturn]] static void end_process(int status) {
     static bool ending = false;  // closing something may fail and lead here again
     if (!std::exchange(ending, true)) {
         can_jump = false;
@@ -80,26 +78,26 @@ void trace_exit(int status) {
     std::exit(status);
 }
 
-void return_or_end(int status) {
+static void return_or_end(int status) {
     if (can_jump) throw request_failed{};
     end_process(status);
 }
 
 // The daemon has nothing to put in order, and a process that has crashed can't be trusted to. The record of
 // a session is free when its process is gone.
-void end_at_once(int signal) {
+static void end_at_once(int signal) {
     trace_exit(signal);
     _exit(signal);
 }
 
-void set_ending_signals(void (*handler)(int)) {
+static void set_ending_signals(void (*handler)(int)) {
     di_install_handler(SIGTERM, handler);
     for (const int number : {SIGHUP, SIGINT}) di_install_handler(number, debugging ? handler : SIG_IGN);
 }
 
 // --- connections
 
-[[noreturn]] void serve_connection(int client) {
+[[noreturn]] static void serve_connection(int client) {
     client_fd = client;
     set_ending_signals(end_connection_soon);
     close_socket();
@@ -109,7 +107,7 @@ void set_ending_signals(void (*handler)(int)) {
     tidy_up(ending_signal);
 }
 
-void start_connection(int client) {
+static void start_connection(int client) {
     zor_encrypt_seed();  // the children of one second must not all begin with the same one
     const pid_t child = debugging ? 0 : fork_for_client([](int error) {
         write_trace("fork errno=%d\n", error);
@@ -120,16 +118,16 @@ void start_connection(int client) {
     close(client);
 }
 
-std::string pid_file() {
+static std::string pid_file() {
     return talvenlib + (port_number == odbc_port ? "zordbc.pid" : text_format("zordbc%x.pid", port_number));
 }
 
-void start_serving() {
+static void start_serving() {
     if (!debugging) write_pid_file(whoami, pid_file());
     write_trace("ODBC Server started (pid=%d)\n", getpid());
 }
 
-[[noreturn]] void accept_clients() {
+[[noreturn]] static void accept_clients() {
     const daemon_port port{.number = static_cast<std::uint16_t>(port_number),
                            .service = service,
                            .most_failures = 11,
@@ -142,13 +140,13 @@ void start_serving() {
 
 // --- the start
 
-[[noreturn]] void odbc_usage() {
+[[noreturn]] static void odbc_usage() {
     std::fprintf(stderr, "Usage: %s [-p <port>] [-s] [-c #]\r\n", whoami.c_str());
     tidy_up(-1);
 }
 
 // A small number counts from the port so far.
-void choose_port(std::string_view text) {
+static void choose_port(std::string_view text) {
     constexpr unsigned last_connection = 100, first_port = 1000;
     std::uint16_t number = 0;
     const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
@@ -160,7 +158,7 @@ void choose_port(std::string_view text) {
     tidy_up(-1);
 }
 
-void read_options(int count, char** arguments) {
+static void read_options(int count, char** arguments) {
     for (int i = 1; i < count; ++i) {
         const std::string_view option = arguments[i];
         if ((option == "-p" || option == "-c") && i + 1 < count) {
@@ -180,7 +178,7 @@ void read_options(int count, char** arguments) {
 
 // Sessions go into a directory of their client's choice: from there it must be the same installation, with
 // the same permission file.
-void find_installation() {
+static void find_installation() {
     get_talven();
     if (talvendir.starts_with('/')) return;
     setenv("TALVEN", std::filesystem::absolute(talvendir).c_str(), 1);
@@ -188,7 +186,7 @@ void find_installation() {
 }
 
 // Others may have written its files: they are opened as their owner would, by a process that then ends.
-bool can_open_dictionary(const std::string& name) {
+static bool can_open_dictionary(const std::string& name) {
     const pid_t child = fork();
     if (child == 0) {
         if (const int error = getuid() == 0 ? become(dict_owner(name)) : 0) {
@@ -205,7 +203,7 @@ bool can_open_dictionary(const std::string& name) {
     return status == 0;
 }
 
-void check_dictionary() {
+static void check_dictionary() {
     const std::string name = environment_text("ZORDICT");
     if (name.empty()) {
         std::fprintf(stderr, "\n%s: ZORDICT environment not set!\r\n\n", whoami.c_str());
@@ -219,7 +217,7 @@ void check_dictionary() {
             tidy_up(-1);
 }
 
-void detach() {
+static void detach() {
     if (getuid() != 0) {
         complain("must run as super-user");
         tidy_up(-1);
@@ -231,8 +229,6 @@ void detach() {
     }
     if (now != detached::daemon) _exit(now == detached::daemon_runs ? 0 : -1);
 }
-
-}  // namespace
 
 int run_odbc_server(int count, char** arguments) {
     whoami = arguments[0];

@@ -29,7 +29,9 @@ enum { system_dictionary = 0, user_dictionary = 1, all_dictionaries = 2 };
 
 using connect_settings = std::map<std::string, std::string>;
 
-std::string_view expect_request(odbc_op operation, int status_unread, int status_wrong) {
+}  // namespace
+
+static std::string_view expect_request(odbc_op operation, int status_unread, int status_wrong) {
     const std::optional<odbc_request> request = read_head();
     const bool is_read = request && !request->too_long;
     if (is_read && request->operation == operation) return request->text();
@@ -40,7 +42,7 @@ std::string_view expect_request(odbc_op operation, int status_unread, int status
 }
 
 // Traces the text, too, but not the password in it: anyone could unscramble that.
-connect_settings read_settings(std::string_view text) {
+static connect_settings read_settings(std::string_view text) {
     connect_settings settings;
     std::string shown;
     while (!text.empty()) {
@@ -59,7 +61,7 @@ connect_settings read_settings(std::string_view text) {
 }
 
 // Scrambled are a letter for the length, from "A" for none, and the password.
-int check_odbc_password(int seed, std::string_view scrambled, std::string_view stored) {
+static int check_odbc_password(int seed, std::string_view scrambled, std::string_view stored) {
     if (scrambled.empty() || scrambled.size() > longest_password + 1) return -1;
     const std::string plain = zor_text_encrypt(seed, scrambled);
     const int length = static_cast<unsigned char>(plain[0]) - 'A';
@@ -68,13 +70,13 @@ int check_odbc_password(int seed, std::string_view scrambled, std::string_view s
 }
 
 // Whoever tries passwords has to wait for each answer. Only this client's process does.
-int deny(const std::string& name, const std::string& why) {
+static int deny(const std::string& name, const std::string& why) {
     log_refused_login("zordbc", client_fd, name, why);
     sleep(1);
     return login_denied;
 }
 
-int become_user(std::string name, int seed, std::string_view password, bool debugging) {
+static int become_user(std::string name, int seed, std::string_view password, bool debugging) {
     constexpr std::size_t longest_name = 29;
     std::optional<account> user = find_account(name);
     if (!user && map2lower(name)) user = find_account(name);
@@ -88,12 +90,12 @@ int become_user(std::string name, int seed, std::string_view password, bool debu
     return debugging ? 0 : error;
 }
 
-std::string dictionary_name(int number) {
+static std::string dictionary_name(int number) {
     if (number == system_dictionary) return environment_text("ZORDICT");
     return number == user_dictionary ? environment_text("ZORUSRDICT") : "";
 }
 
-bool open_dictionary(int number) {
+static bool open_dictionary(int number) {
     write_trace("About to open dictionary\n");
     if (attempt([&] { open_dict(dictionary_name(number), true); })) return true;
     write_trace("In tidy_up/open_dict,ret=%d)\n", -1);
@@ -101,7 +103,7 @@ bool open_dictionary(int number) {
     return false;
 }
 
-int start_session(connect_settings& settings, int seed, bool debugging) {
+static int start_session(connect_settings& settings, int seed, bool debugging) {
     const std::string& directory = settings["DIR"];
     int status = become_user(settings["UID"], seed, settings["PWD"], debugging);
     const int dictionary = status == login_accepted ? leading_number(settings["DNO"]) : system_dictionary;
@@ -117,8 +119,6 @@ int start_session(connect_settings& settings, int seed, bool debugging) {
     zor_utab("TALVEN ODBC", directory);
     return login_accepted;
 }
-
-}  // namespace
 
 void odbc_login(bool debugging) {
     write_trace("New connection (pid=%d)\n", getpid());

@@ -34,25 +34,27 @@ struct odbc_stat {
     std::string failure_text;
 };
 
-std::unordered_map<std::int16_t, odbc_stat> statements;
-std::uint16_t next_stat_id = 1;
+}  // namespace
 
-const odbc_stat* curr_spec = nullptr;  // whose rows `scan` gives
-catalog_scan scan;
+static std::unordered_map<std::int16_t, odbc_stat> statements;
+static std::uint16_t next_stat_id = 1;
 
-odbc_stat* select_statement(int id) {
+static const odbc_stat* curr_spec = nullptr;  // whose rows `scan` gives
+static catalog_scan scan;
+
+static odbc_stat* select_statement(int id) {
     const auto found = statements.find(static_cast<std::int16_t>(id));
     return found == statements.end() ? nullptr : &found->second;
 }
 
-void close(odbc_stat& statement) {
+static void close(odbc_stat& statement) {
     if (curr_spec == &statement) curr_spec = nullptr;
     statement = {};
 }
 
 // --- statements
 
-reply new_statement(const odbc_request&, odbc_stat*) {
+static reply new_statement(const odbc_request&, odbc_stat*) {
     if (statements.size() > UINT16_MAX) return {ENOMEM};
     for (;;) {
         const auto id = static_cast<std::int16_t>(next_stat_id++);
@@ -60,28 +62,28 @@ reply new_statement(const odbc_request&, odbc_stat*) {
     }
 }
 
-reply close_statement(const odbc_request&, odbc_stat* statement) {
+static reply close_statement(const odbc_request&, odbc_stat* statement) {
     if (statement) close(*statement);
     return {};
 }
 
-reply drop_statement(const odbc_request& request, odbc_stat* statement) {
+static reply drop_statement(const odbc_request& request, odbc_stat* statement) {
     if (statement) close(*statement);
     statements.erase(static_cast<std::int16_t>(request.statement));
     return {};
 }
 
-reply acknowledge(const odbc_request&, odbc_stat*) {
+static reply acknowledge(const odbc_request&, odbc_stat*) {
     return {};
 }
 
-reply refuse(const odbc_request&, odbc_stat*) {
+static reply refuse(const odbc_request&, odbc_stat*) {
     return refusal;
 }
 
 // --- results
 
-reply execute(const odbc_request& request, odbc_stat* statement) {
+static reply execute(const odbc_request& request, odbc_stat* statement) {
     if (!statement) return {odbc_failed, 0, "Internal error - lost statement"};
     close(*statement);
     curr_spec = nullptr;
@@ -102,7 +104,7 @@ reply execute(const odbc_request& request, odbc_stat* statement) {
     return {0, static_cast<int>(statement->columns.size())};
 }
 
-reply start_catalog(const odbc_request& request, odbc_stat* statement) {
+static reply start_catalog(const odbc_request& request, odbc_stat* statement) {
     if (!statement) return refusal;
     close(*statement);
     curr_spec = statement;
@@ -112,7 +114,7 @@ reply start_catalog(const odbc_request& request, odbc_stat* statement) {
     return {0, static_cast<int>(statement->columns.size())};
 }
 
-reply fetch_from_catalog(const odbc_stat& statement) {
+static reply fetch_from_catalog(const odbc_stat& statement) {
     static std::string row;
     row.clear();
     if (&statement == curr_spec && scan) attempt([&] { row = catalog_fetch(scan, statement.columns); });
@@ -121,7 +123,7 @@ reply fetch_from_catalog(const odbc_stat& statement) {
     return end_of_rows;
 }
 
-reply fetch(const odbc_request&, odbc_stat* statement) {
+static reply fetch(const odbc_request&, odbc_stat* statement) {
     if (!statement) return refusal;
     if (!statement->query) return fetch_from_catalog(*statement);
     if (!statement->failure) {
@@ -137,7 +139,7 @@ reply fetch(const odbc_request&, odbc_stat* statement) {
     return {odbc_failed, *statement->failure, statement->failure_text};
 }
 
-reply send_columns(const odbc_request&, odbc_stat* statement) {
+static reply send_columns(const odbc_request&, odbc_stat* statement) {
     using info = odbc_column_info_rec;
     if (!statement) return refusal;
     int number = 0;
@@ -153,6 +155,8 @@ reply send_columns(const odbc_request&, odbc_stat* statement) {
 }
 
 // --- the loop
+
+namespace {
 
 struct request_kind {
     int operation;
@@ -178,8 +182,10 @@ constexpr request_kind request_kinds[] = {
 };
 constexpr request_kind unsupported{0, "Unsupported", refuse};
 
+}  // namespace
+
 // False after a Disconnect.
-bool serve(const odbc_request& request) {
+static bool serve(const odbc_request& request) {
     const request_kind* kind = std::ranges::find(request_kinds, request.operation, &request_kind::operation);
     if (kind == std::end(request_kinds)) kind = &unsupported;
     const bool traced = is_tracing();
@@ -193,7 +199,7 @@ bool serve(const odbc_request& request) {
     return refused || request.operation != odbc_disconnect;
 }
 
-void watch_queries() {
+static void watch_queries() {
     before_lock_wait = keep_in_touch;
     sel_hooks.serve_signals = [] {
         constexpr unsigned records_between_looks = 1 << 15;
@@ -204,8 +210,6 @@ void watch_queries() {
     sel_hooks.plan_begin = [] { return select_hooks::all_plans; };
     sel_hooks.plan_line = [](const std::string& line) { write_trace("%s\n", line.c_str()); };
 }
-
-}  // namespace
 
 void odbc_requests() {
     write_trace("Starting ODBC server mode\n");

@@ -54,6 +54,8 @@ struct browsers_test : builder_test {
     }
 };
 
+}  // namespace
+
 TEST_F(browsers_test, a_field_that_the_dictionary_has_lost_is_told_once) {
     ASSERT_EQ(open_dict(book.directory / "firm", false), 0);
     ASSERT_EQ(read_field(0, "town"), 0);
@@ -224,5 +226,3 @@ TEST_F(browsers_test, a_workstation_client_clicks_and_scrolls) {
     user.wait_for("Queries in:");
     EXPECT_EQ(one_line(file("new26.enq")), "select price from items format is lst");
 }
-
-}  // namespace

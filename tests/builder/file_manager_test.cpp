@@ -23,6 +23,8 @@ struct file_manager_test : builder_test {
     }
 };
 
+}  // namespace
+
 TEST_F(file_manager_test, finds_edits_and_removes_files) {
     for (int number = 10; number < 30; ++number)
         book.write_file("list" + std::to_string(number) + ".enq", names);
@@ -117,5 +119,3 @@ TEST_F(file_manager_test, a_new_file_is_written_only_after_the_last_answer) {
     wait_for_cursor(user, "ten--chars.enq");
     EXPECT_EQ(file("ten--chars.enq"), "//Best buyers\n");
 }
-
-}  // namespace

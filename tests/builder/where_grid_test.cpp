@@ -57,6 +57,8 @@ TEST(where_grid, lines_end_between_words) {
     EXPECT_EQ(folded("qty = ABS ( a + b )", 16), (text_lines{"qty =", "ABS ( a + b )"}));
 }
 
+namespace {
+
 struct condition_maker {
     std::mt19937 random{21};
 
@@ -78,6 +80,8 @@ struct condition_maker {
         return first + connective + condition(depth - 1);
     }
 };
+
+}  // namespace
 
 TEST_F(builder_test, random_conditions_select_the_same_rows_after_the_grid) {
     const auto rows = [&](const std::string& condition) {

@@ -5,6 +5,8 @@
 // Keys, and a text that they bring; with a leading '!' one that they take away.
 using dialogue = std::vector<std::pair<std::string, std::string>>;
 
+namespace {
+
 struct wizards_test : builder_test {
     static void talk(terminal& user, const dialogue& steps) {
         for (const auto& [typed, awaited] : steps) {
@@ -40,6 +42,8 @@ struct wizards_test : builder_test {
 
     const std::string enter = keys::enter, cancel = keys::cancel;
 };
+
+}  // namespace
 
 TEST_F(wizards_test, the_editor_takes_fields_from_its_list_and_refuses_errors) {
     terminal user = open("select town from c = customers\n");
@@ -137,7 +141,9 @@ struct wizard_move {
 };
 const std::string covered = "?", kept = "";
 
-void wait_for_outcome(terminal& user, const wizard_move& move) {
+}  // namespace
+
+static void wait_for_outcome(terminal& user, const wizard_move& move) {
     constexpr int result_row = 6, result_column = 38;
     const auto stands = [&] {
         std::string result = user.text(result_row, result_column, 80 - result_column);
@@ -146,8 +152,6 @@ void wait_for_outcome(terminal& user, const wizard_move& move) {
     };
     user.wait_until(stands, move.shown + " with the result '" + move.result + "'");
 }
-
-}  // namespace
 
 // Each move is made, taken back and made again.
 TEST_F(wizards_test, go_back_undoes_every_step_also_inside_the_dialogs) {

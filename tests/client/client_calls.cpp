@@ -18,29 +18,27 @@
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 
-namespace {
-
-void tell(const std::string& text) {
+static void tell(const std::string& text) {
     di_program_name(text);
 }
 
-void tell(int number) {
+static void tell(int number) {
     tell(std::to_string(number));
 }
 
-di_window* open_window() {
+static di_window* open_window() {
     di_window* const window = define_window(main_win, 0, 10, 40, 3, 5);
     activate_window(window, "Menu");
     return window;
 }
 
-di_field* add_field(di_window* window, di_field_type type, di_key key, int row, di_text text) {
+static di_field* add_field(di_window* window, di_field_type type, di_key key, int row, di_text text) {
     di_field* const field = define_field(type, window, key, 0, 1, 8, row, 2);
     field->grid_key = 50;
     return activate_field(field, text);
 }
 
-void draw() {
+static void draw() {
     di_window* const window = open_window();
     di_field* const text =
         activate_field(define_field_fp(di_text_field, window, 0, 0, 1, 9, 1.5, 0.00005), "ab  ");
@@ -68,7 +66,7 @@ void draw() {
     info_str("Wait");
 }
 
-std::string grid_view() {
+static std::string grid_view() {
     std::string view;
     for (std::size_t i = 0; i < di_sort_ids.size() && di_sort_ids[i]; i++)
         view += text_format(" %c%d", di_sort_asc[i] ? '+' : '-', di_sort_ids[i]);
@@ -78,7 +76,7 @@ std::string grid_view() {
 }
 
 // Fields 1 and 2 have the keys 70 and 71; the third is the input.
-void read_keys(bool in_field) {
+static void read_keys(bool in_field) {
     di_window* const window = open_window();
     add_field(window, di_button_field, 70, 0, "A");
     add_field(window, di_grid_column, 71, 1, "B");
@@ -96,7 +94,7 @@ void read_keys(bool in_field) {
     }
 }
 
-void use_services() {
+static void use_services() {
     std::vector<char> data(4);
     tell(dde_request(1, std::string(99, 'x'), data));
     tell(dde_initiate("calc  ", "sheet "));
@@ -113,7 +111,7 @@ void use_services() {
     tell(di_serv_end_xml_view(file, data) == di_viewer_request(2));
 }
 
-void send_pictures() {
+static void send_pictures() {
     for (const char* path : {"logo", "logo", "C:\\logo", "missing"}) tell(di_load_bitmap(path, path, 0));
     std::string bytes(200000, 0);
     for (std::size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<char>(i % 251);
@@ -121,13 +119,11 @@ void send_pictures() {
 }
 
 // One more than the program remembers, then the one that it still knows and the one that it has forgotten.
-void send_many_pictures() {
+static void send_many_pictures() {
     for (int number = 0; number <= 50; number++)
         di_load_bitmap(std::to_string(number), std::to_string(number), 0);
     for (const char* path : {"1", "0"}) tell(di_load_bitmap(path, path, 0));
 }
-
-}  // namespace
 
 int main(int, char** arguments) {
     const std::map<std::string, std::function<void()>> calls = {

@@ -14,25 +14,25 @@ struct sample_at_client : sample {
     scripted_client at_client() const { return scripted_client(book, "desk"); }
 };
 
-void click(scripted_client& user, std::initializer_list<const char*> labels) {
+}  // namespace
+
+static void click(scripted_client& user, std::initializer_list<const char*> labels) {
     for (const char* label : labels) user.click(label);
 }
 
-void fill(scripted_client& user, std::initializer_list<const char*> texts) {
+static void fill(scripted_client& user, std::initializer_list<const char*> texts) {
     for (const char* text : texts) user.enter(text);
 }
 
-void acknowledge(scripted_client& user, const std::string& message) {
+static void acknowledge(scripted_client& user, const std::string& message) {
     user.wait_for(message);
     user.click("OK");
 }
 
-void find(scripted_client& user, const std::string& key) {
+static void find(scripted_client& user, const std::string& key) {
     user.click("Find");
     user.enter(key);
 }
-
-}  // namespace
 
 TEST_F(sample_at_client, a_clerks_day_leaves_the_same_files_as_on_a_terminal) {
     scripted_client user = at_client();
@@ -119,16 +119,14 @@ TEST_F(sample_at_client, the_next_record_costs_its_changed_texts_and_one_wait) {
 
 // --- random and cut replies. CLIENT_STORM says how many, CLIENT_SEED which. ---
 
-namespace {
-
 using generator = std::mt19937;
 
 template <class List>
-auto one_of(generator& random, const List& list) {
+static auto one_of(generator& random, const List& list) {
     return list[random() % std::size(list)];
 }
 
-std::string random_reply(generator& random, const client_window& window) {
+static std::string random_reply(generator& random, const client_window& window) {
     static const char* const letters[] = {"a", "b", "b",  "c",  "d",  "d",  "d",  "f",  "h", "k", "o", "r",
                                           "s", "t", "mR", "md", "mm", "mp", "mr", "mu", "m", "v", "?"};
     static const char* const numbers[] = {"",    "0",     "1",          "2",           "3",  "4",
@@ -147,7 +145,7 @@ std::string random_reply(generator& random, const client_window& window) {
 }
 
 // Left out are the keys that start other programs, or that the line itself takes.
-std::string random_answer(generator& random, const client_window& window) {
+static std::string random_answer(generator& random, const client_window& window) {
     static const std::string keys[] = {enter,    enter,     enter,    tab,  up,   down,
                                        down,     left,      right,    "\b", "y",  cancel,
                                        previous, first_row, last_row, help, info, finish};
@@ -171,7 +169,7 @@ std::string random_answer(generator& random, const client_window& window) {
 }
 
 // An unknown escape key ends whatever was cut short, rings the bell, and has the request repeated.
-void answer_and_wait(scripted_client& user, const std::string& bytes) {
+static void answer_and_wait(scripted_client& user, const std::string& bytes) {
     const std::size_t before = user.line.bytes().size();
     user.press(bytes + "\33?");
     user.wait_until(
@@ -181,8 +179,6 @@ void answer_and_wait(scripted_client& user, const std::string& bytes) {
         },
         "the next request");
 }
-
-}  // namespace
 
 TEST_F(sample_at_client, a_lost_client_leaves_orders_and_stock_as_they_were) {
     const std::string before = contents();

@@ -4,8 +4,6 @@
 #include "tests/screens/clerk.h"
 #include "tests/support/scripted_client.h"
 
-namespace {
-
 using texts = std::vector<std::string>;
 
 const char* const form = R"(
@@ -14,18 +12,16 @@ const char* const form = R"(
         ACCEPT town @ 3,10
     END-SCREEN)";
 
-void wait_for_request(scripted_client& user) {
+static void wait_for_request(scripted_client& user) {
     user.wait_until([&] { return user.is_asked(); }, "a request");
 }
 
-bool has_said(scripted_client& user, const std::string& text) {
+static bool has_said(scripted_client& user, const std::string& text) {
     wait_for_request(user);
     return std::ranges::any_of(user.messages, [&](const client_message& message) {
         return message.text && message.text->find(text) != std::string::npos;
     });
 }
-
-}  // namespace
 
 TEST(customised_client, triggers_start_programs_and_open_documents_on_the_workstation) {
     const struct {

@@ -37,6 +37,8 @@ END-PROCEDURE)"};
     }
 };
 
+}  // namespace
+
 TEST_F(enquiry_handover, rows_go_into_the_cells_of_the_spreadsheet) {
     const std::string cells =
         "ex2[app.minimize()]|ep2r1c1\t5' "
@@ -100,7 +102,7 @@ TEST_F(enquiry_handover, the_queue_and_the_time_are_asked_until_they_are_right) 
     user.wait_for("parts.enq bolt");
 }
 
-std::string signal_daemon(const std::string& name) {
+static std::string signal_daemon(const std::string& name) {
     return "kill -" + name + " $(tr -d ' -' < ../batch/LOCK_A)";
 }
 
@@ -129,5 +131,3 @@ TEST_F(enquiry_handover, a_queued_enquiry_lists_the_rows_of_the_typed_value) {
     EXPECT_NE(list.find("5' 6\""), std::string::npos) << list;
     EXPECT_EQ(site.run("ls ../tmp | grep -c enq || true"), "0\n");
 }
-
-}  // namespace

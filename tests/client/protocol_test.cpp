@@ -8,28 +8,24 @@
 
 #include "tests/support/scripted_client.h"
 
-namespace {
-
 using texts = std::vector<std::string>;
 
-std::string reply(const std::string& fields) {
+static std::string reply(const std::string& fields) {
     return scripted_client::reply_bytes(fields);
 }
 
 // What the program has told about its last call.
-std::string told(scripted_client& user) {
+static std::string told(scripted_client& user) {
     user.request();
     return std::exchange(user.status[3], "");
 }
 
 // Between the announcement and the end of the main window.
-texts conversation(scripted_client& user) {
+static texts conversation(scripted_client& user) {
     EXPECT_EQ(user.wait_for_end(), 0);
     const texts all = user.raw_since(1);
     return {all.begin(), all.end() - 2};
 }
-
-}  // namespace
 
 TEST(client_protocol, windows_and_fields_go_out_in_order_and_no_text_twice) {
     scripted_client user({client_calls_path, "draw"}, {.version = "6.5V"});

@@ -5,9 +5,7 @@
 
 #include "tests/support/scripted_client.h"
 
-namespace {
-
-std::string report_of(int pages, const std::string& clauses) {
+static std::string report_of(int pages, const std::string& clauses) {
     const auto section = [&](const std::string& path) {
         return clauses == "FULL-XML" ? " REPORT SECTION '" + path + "' " : " ";
     };
@@ -22,17 +20,17 @@ std::string report_of(int pages, const std::string& clauses) {
 
 const client_options viewing = {.environment = {{"ZORXMLREPORTS", "view"}}};
 
-const client_message* last_of(const scripted_client& user, int function) {
+static const client_message* last_of(const scripted_client& user, int function) {
     const auto found =
         std::find_if(user.messages.rbegin(), user.messages.rend(),
                      [&](const client_message& one) { return one.command == "xv" && one['F'] == function; });
     return found == user.messages.rend() ? nullptr : &*found;
 }
 
-std::string pages(int first, int last) {
+static std::string pages(int first, int last) {
     return "r" + std::to_string(first << 16 | last) + "S";
 }
-std::string search(const std::string& request) {
+static std::string search(const std::string& request) {
     return "r" + std::to_string(0x7FFF0002) + "S;" + request;
 }
 
@@ -156,5 +154,3 @@ END-PROCEDURE)");
     EXPECT_EQ(std::ranges::count(user.raw_since(0), "et7I"), 1);
     EXPECT_NE(program.run_batch().find("DDE-INIT() in batched program"), std::string::npos);
 }
-
-}  // namespace

@@ -36,6 +36,8 @@ struct firm : screen_program {
     }
 };
 
+}  // namespace
+
 TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_page) {
     const firm books;
     terminal user = books.enquire("-dn", R"(select nr town from clients
@@ -115,5 +117,3 @@ TEST_F(file_server, gives_an_enquiry_the_same_rows) {
     EXPECT_EQ(books.rows("update clients set nr = nr + 100 where nr > 58", there), "0\n");
     EXPECT_EQ(books.rows("select nr from clients where nr > 57", there), "58 159 160 0\n");
 }
-
-}  // namespace

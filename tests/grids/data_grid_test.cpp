@@ -10,8 +10,10 @@ namespace {
 
 enum { off, equal, less, greater, one_of, between, like, contains, negated = 16, any_case = 32 };
 
+}  // namespace
+
 // The title and lines of the window, without blanks.
-texts aggregates(grid_user& user, const std::string& heading) {
+static texts aggregates(grid_user& user, const std::string& heading) {
     user.reply("a" + user.column(heading));
     std::string shown = user.screen();
     std::erase(shown, ' ');
@@ -21,13 +23,11 @@ texts aggregates(grid_user& user, const std::string& heading) {
     return lines;
 }
 
-std::string current_row(grid_user& user) {
+static std::string current_row(grid_user& user) {
     for (const auto& [id, field] : user.window().fields)
         if (field.type == client_field::grid) return user.grid_rows().at(field.current_row - 1);
     return {};
 }
-
-}  // namespace
 
 TEST(data_grid, sorts_by_columns_until_the_user_takes_that_back) {
     for (const char* rows :

@@ -6,10 +6,8 @@
 
 using namespace client_keys;
 
-namespace {
-
 // The rows behind the headings, as xmllint reads them.
-texts exported_rows(const sales& shop, const std::string& file) {
+static texts exported_rows(const sales& shop, const std::string& file) {
     return lines_of(shop.run("file=" + file + R"sh(
         for n in $(seq 2 $(xmllint --xpath 'count(/datagrid/row)' $file)); do
             xmllint --xpath "concat(normalize-space(//row[$n]/col_2), '|', //row[$n]/col_9, '|',
@@ -18,7 +16,7 @@ texts exported_rows(const sales& shop, const std::string& file) {
 }
 
 // A report program that notes its arguments, and keeps the file that is the second of them.
-void add_report(sales& shop, const std::string& name, bool with_title = true) {
+static void add_report(sales& shop, const std::string& name, bool with_title = true) {
     std::string fields, names;
     for (const char letter : std::string(with_title ? "abcdef" : "abcd")) {
         fields += std::string(" ") + letter + " PIC X(200)";
@@ -29,8 +27,6 @@ void add_report(sales& shop, const std::string& name, bool with_title = true) {
     shop.write_file("keep",
                     R"(cp "$2" kept.xml; echo "$1|$(stat -c %a "$2")|${3##*/}|$4|$5|$6" > arguments)");
 }
-
-}  // namespace
 
 TEST(grid_export, sends_the_sorted_and_filtered_rows_to_the_script_of_the_workstation) {
     const sales shop(sales_grid("OCCURS 4 PRIMARY sale"));

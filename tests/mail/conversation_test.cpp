@@ -33,6 +33,8 @@ struct conversations : testing::Test {
     static bool has_queue(const terminal& called) { return conversation_queue(called.process()) >= 0; }
 };
 
+}  // namespace
+
 TEST_F(conversations, lines_go_both_ways_until_one_side_cancels) {
     clerk bob(site, "bob");
     caller ann(site, "ann", "bob");
@@ -158,5 +160,3 @@ TEST_F(conversations, nobody_calls_himself_or_an_absent_user) {
     ann.type("\r");
     EXPECT_EQ(ann.wait_for_end(), 1);
 }
-
-}  // namespace

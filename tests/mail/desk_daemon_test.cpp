@@ -10,6 +10,8 @@
 using namespace keys;
 using testing::IsSubstring;
 
+namespace {
+
 class test_daemon {
   public:
     explicit test_daemon(int request_to_break_at = -1) : breaks_at(request_to_break_at) {
@@ -121,6 +123,8 @@ struct desk_daemon : testing::Test {
         user.press(enter, "Appointments");
     }
 };
+
+}  // namespace
 
 TEST_F(desk_daemon, a_session_reads_files_deletes_and_sends) {
     site.deliver("ann", "carl", "Here", "On this machine.\n");

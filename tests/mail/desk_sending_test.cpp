@@ -7,6 +7,8 @@ using namespace keys;
 using testing::IsNotSubstring;
 using testing::IsSubstring;
 
+namespace {
+
 struct desk_sending : testing::Test {
     mail_site site;
 
@@ -50,6 +52,8 @@ mailbox.mbox(')" +
                site.mailbox("ann").string() + "').add(message.as_bytes())\n");
     }
 };
+
+}  // namespace
 
 TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once) {
     files();

@@ -9,6 +9,8 @@ using namespace keys;
 using testing::IsNotSubstring;
 using testing::IsSubstring;
 
+namespace {
+
 struct desk : testing::Test {
     mail_site site;
 
@@ -37,6 +39,8 @@ struct desk : testing::Test {
         EXPECT_TRUE(user.echoes());
     }
 };
+
+}  // namespace
 
 TEST_F(desk, what_was_read_is_filed_and_the_rest_stays_unread) {
     std::string lines;

@@ -13,7 +13,7 @@ static void wait_for_file(terminal& user, const fs::path& file, const std::strin
                     file.filename().string() + " to hold " + content);
 }
 
-static constexpr fs::perms everybody_writes = fs::perms(0666);
+constexpr fs::perms everybody_writes = fs::perms(0666);
 
 TEST(mailing_lists, a_public_list_is_made_changed_beside_another_user_and_deleted) {
     mail_site site;

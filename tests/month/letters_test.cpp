@@ -104,7 +104,9 @@ class office {
     }
 };
 
-void enter_customers(const office& here) {
+}  // namespace
+
+static void enter_customers(const office& here) {
     terminal carl = here.site.at_terminal("carl", "zorspl form");
     const std::string first_field = "cu-no - Positive";
     int number = 0;
@@ -117,7 +119,7 @@ void enter_customers(const office& here) {
     leave(carl);
 }
 
-void print_and_mail(const office& here) {
+static void print_and_mail(const office& here) {
     here.site.as("carl", "zorspl -b 0 listing && zorprint -t -q '*' ~/listing");
     here.expect_lines(here.output("cat ~/listing"), "text of a report");
     terminal carl = here.site.at_terminal("carl", "zorprint");
@@ -143,7 +145,7 @@ void print_and_mail(const office& here) {
     here.site.run("> /var/mail/ann");
 }
 
-void ask(const office& here) {
+static void ask(const office& here) {
     here.site.as("carl", "rm reports/* && zorsql -b ../programs/owing && zorprint -t -q '*' ~/owing");
     const std::string list = here.output("cat ~/owing");
     here.expect_lines(list, "list");
@@ -169,8 +171,6 @@ void ask(const office& here) {
     EXPECT_EQ(here.language.mode == 'M' ? rows : utf8_from_data(rows), expected);
     here.site.as("root", "zordbc -s");
 }
-
-}  // namespace
 
 TEST(letters, come_out_as_they_went_in) {
     if (!firm::can_have_own_machine()) GTEST_SKIP() << "needs the super-user";

@@ -13,27 +13,25 @@
 
 using namespace keys;
 
-namespace {
-
 constexpr int broker_port = 7000, sql_port = 27033;
 const std::string menu = "Quit", question = "Confirm (Y/N)?", asks_for_item = "F1 lists the items";
 
-std::string books(const firm& site) {
+static std::string books(const firm& site) {
     return site.as("carl", "zorspl -b 0 books > ~/books && sed -e 's/ *$//' -e '/^$/d' ~/books");
 }
 
-void compile_all(const firm& site) {
+static void compile_all(const firm& site) {
     site.as("carl", R"(cd ../programs && for source in *.spl; do zorcmp -ln $source || exit; done &&
                        zordict load $ZORDICT month_end.op6 && chmod -R g-w .)");
 }
 
 // Nobody is at work meanwhile.
-void take_backup_and_start_log(const firm& site) {
+static void take_backup_and_start_log(const firm& site) {
     site.as("carl", R"(rm -rf ~/backup && mkdir ~/backup && cp -p *.dat *.idx ~/backup && : > ../log/books &&
                        printf 'logfile=%s\nlogging=yes\n' $TALVEN/log/books > .zor_db)");
 }
 
-void open_the_books(const firm& site) {
+static void open_the_books(const firm& site) {
     site.run(R"(printf 'ann:5:::Ann Archer\nbob:5:::Bob Baker\ncarl:9:::Carl Cooper\n' >> ../lib/zoruser &&
                 echo 'Open sesame' | zorpwd carl &&
                 install -m 666 /dev/null ../paper && echo "lp, dev=$TALVEN/paper" > ../lib/printers)");
@@ -46,11 +44,11 @@ void open_the_books(const firm& site) {
 }
 
 // Bob's programs see no file: they work in his home, through the file server.
-terminal remote_desk(const firm& site) {
+static terminal remote_desk(const firm& site) {
     return site.at_terminal("bob", "-C ~ ZORSERVER=localhost:$TALVEN/data zorspl desk");
 }
 
-void take_orders(const firm& site) {
+static void take_orders(const firm& site) {
     const listener broker(broker_port);
     site.as("root", R"(zorserver $TALVEN/data && cat > ../lib/zorapi.conf << END && zorapimgr firm
 [Dataset.firm]
@@ -102,7 +100,7 @@ END
     EXPECT_EQ(site.processes_left(), "");
 }
 
-void recover(const firm& site) {
+static void recover(const firm& site) {
     site.as("root", "zorroll -C");
     const std::string recovered = books(site);
     EXPECT_HOLDS(recovered,
@@ -115,7 +113,7 @@ void recover(const firm& site) {
 // Baker 298 + 75 less 5 %, Harbour 138.40 less 2.5 %, Mill Lane 25, the café 50.
 const std::string all_customers = "564.29";
 
-void run_the_month_end(const firm& site) {
+static void run_the_month_end(const firm& site) {
     site.as("carl", "zorbatch -q s month_end 11 2026");
     site.as("root", "zorbatch -d");
     site.wait_until_true("grep -q '^Subject: ' /var/mail/carl");
@@ -148,7 +146,7 @@ void run_the_month_end(const firm& site) {
                  all_customers);
 }
 
-void ask_for_the_totals(const firm& site) {
+static void ask_for_the_totals(const firm& site) {
     const std::string owed = site.as("bob", R"(zorsql -b ../programs/owed > /dev/null && cd reports &&
                                                zorprint -t -q $(ls *.xml) ~/owed && cat ~/owed)");
     EXPECT_HOLDS(owed, all_customers);
@@ -182,7 +180,7 @@ void ask_for_the_totals(const firm& site) {
     site.as("root", "zordbc -s");
 }
 
-void expect_backup_and_log_to_give_the_files(const firm& site) {
+static void expect_backup_and_log_to_give_the_files(const firm& site) {
     const std::string before = books(site);
     site.as("carl", "rm *.dat *.idx *.lok && cp -p ~/backup/* .");
     EXPECT_NE(books(site), before);
@@ -191,7 +189,7 @@ void expect_backup_and_log_to_give_the_files(const firm& site) {
     EXPECT_EQ(books(site), before);
 }
 
-void give_customers_a_telephone(const firm& site) {
+static void give_customers_a_telephone(const firm& site) {
     const std::string before = books(site);
     site.as("carl",
             R"(sed -i -e 's/^FIELD town .*/&\nFIELD phone PIC X(12)/' -e 's/FILE "customers"/& VERSION "a"/' \
@@ -209,7 +207,7 @@ void give_customers_a_telephone(const firm& site) {
     leave(ann);
 }
 
-void expect_nothing_left(const firm& site) {
+static void expect_nothing_left(const firm& site) {
     EXPECT_EQ(site.processes_left(), "");
     setenv("TALVEN", site.installation.c_str(), 1);
     get_talven();
@@ -222,8 +220,6 @@ void expect_nothing_left(const firm& site) {
                           tail -n +2 /proc/sysvipc/msg && { grep -v '^zorapimgr: ' lib/error.log; cat batch/error.log; })"),
               "");
 }
-
-}  // namespace
 
 TEST(a_firm, keeps_its_books_for_a_month) {
     if (!firm::can_have_own_machine()) GTEST_SKIP() << "needs the super-user";

@@ -8,9 +8,7 @@
 
 using namespace keys;
 
-namespace {
-
-void use_the_small_tools(const firm& site) {
+static void use_the_small_tools(const firm& site) {
     const std::pair<const char*, const char*> cases[] = {
         {"opinfo -a ../programs/web_orders", "take-order"},
         {"opstat ../programs/month_end", "Total objects = 4"},
@@ -33,7 +31,7 @@ void use_the_small_tools(const firm& site) {
     EXPECT_EQ(carl.wait_for_end(), 0);
 }
 
-void send_to_a_print_server(const firm& site) {
+static void send_to_a_print_server(const firm& site) {
     const listener server(4000);
     terminal carl = site.at_terminal("carl", "zorxmlspool localhost reports/*.xml");
     const file_descriptor connection = server.accept();
@@ -44,14 +42,14 @@ void send_to_a_print_server(const firm& site) {
     EXPECT_EQ(carl.wait_for_end(), 0);
 }
 
-void serve_on_a_port(const firm& site) {
+static void serve_on_a_port(const firm& site) {
     site.as("root", "echo 6801,prices,carl,,web_shop > ../ports && zorapiports ../ports");
     site.wait_until_true(R"sh(bash -c 'exec 3<> /dev/tcp/127.0.0.1/6801 &&
                             echo "call ask-price (wanted=S-005)" >&3 && head -n 1 <&3' | grep Spanner)sh");
     site.as("root", "zorapiports -s");
 }
 
-void tell_everybody(const firm& site) {
+static void tell_everybody(const firm& site) {
     terminal ann = site.at_terminal("ann", "zorspl desk");
     ann.wait_for("Quit");
     terminal bob = site.at_terminal("bob", "zorwrite -a");
@@ -64,7 +62,7 @@ void tell_everybody(const firm& site) {
 }
 
 // It has the last backup under the master's names, and gets the correction that was made since.
-void keep_a_mirror(const firm& site) {
+static void keep_a_mirror(const firm& site) {
     site.as("root",
             "cp -a ~carl/backup ../mirror && cp -p .zor_db ../mirror && "
             "install -d -o carl -g books ../mirror_log && zorcplog");
@@ -82,7 +80,7 @@ void keep_a_mirror(const firm& site) {
     site.run("grep -q Otley ../mirror/customersa.dat");
 }
 
-void build_an_enquiry(const firm& site) {
+static void build_an_enquiry(const firm& site) {
     site.as("bob", "echo 'select town from customers' > ~/towns.enq");
     terminal bob = site.at_terminal("bob", "zorenq ~/towns.enq");
     bob.wait_for("Comment ");
@@ -94,7 +92,7 @@ void build_an_enquiry(const firm& site) {
     EXPECT_EQ(site.as("bob", "zorsql -l ~/towns"), "\"York\"\r\n");
 }
 
-void paint(const firm& site) {
+static void paint(const firm& site) {
     site.as(
         "carl",
         R"(cp ../programs/owed.enq ~ && printf 'screen main\n  display "Stock" @2,2\nend_screen\n' > ~/new.spl &&
@@ -113,8 +111,6 @@ void paint(const firm& site) {
     leave(report);
     EXPECT_HOLDS(site.as("carl", "cat ~/owed.enq"), "9\"-\"");
 }
-
-}  // namespace
 
 void do_odd_jobs(const firm& site) {
     for (const auto job : {use_the_small_tools, send_to_a_print_server, serve_on_a_port, tell_everybody,

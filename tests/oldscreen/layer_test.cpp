@@ -55,6 +55,8 @@ struct equipped_screens : old_screens {
     static std::string press(int row, int col) { return mouse('d', row, col) + mouse('u', row, col); }
 };
 
+}  // namespace
+
 TEST_F(old_screens, keys_give_these_results) {
     const struct {
         const char* scene;
@@ -300,5 +302,3 @@ TEST_F(equipped_screens, the_print_manager_gives_the_screen_back) {
                     "the box");
     user.expect("y", "0");
 }
-
-}  // namespace

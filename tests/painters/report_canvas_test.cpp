@@ -46,6 +46,8 @@ static std::string click(int row, int column) {
     return mouse('d', row, column) + mouse('u', row, column);
 }
 
+namespace {
+
 struct report_mouse : report_canvas {
     report_mouse() {
         need_dictionary();
@@ -56,6 +58,8 @@ struct report_mouse : report_canvas {
         book.run("rm ../terminfo; " termcomp_path " -o ../terminfo mouse");
     }
 };
+
+}  // namespace
 
 TEST_F(report_canvas, prints_what_was_painted) {
     terminal user = paint_report(program("  // here\n", " margin 2"));

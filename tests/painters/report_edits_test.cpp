@@ -12,7 +12,7 @@ namespace painter::report {
 using random_edits = report_test;
 using page = std::vector<std::string>;
 
-static constexpr int rows_shown = 40;
+constexpr int rows_shown = 40;
 
 static page canvas_page() {
     page rows(rows_shown);

@@ -54,6 +54,8 @@ struct report_painting : painter_test {
     }
 };
 
+}  // namespace
+
 TEST_F(report_painting, what_it_cannot_paint_is_refused_with_a_message) {
     book.write_file("list.enq", "select part-no from parts format is lst\n");
     book.write_file("upper.ENQ", "");
@@ -357,5 +359,3 @@ TEST_F(report_painting, a_workstation_client_clicks_through_the_menu_and_the_dia
                                "\tprint part-price bold \nafter part-no part-price\n"))
         << file("test.enq");
 }
-
-}  // namespace

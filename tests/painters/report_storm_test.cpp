@@ -8,15 +8,15 @@
 
 using namespace keys;
 
-namespace {
-
-std::string remarks_of(const std::string& source) {
+static std::string remarks_of(const std::string& source) {
     static const std::regex remark("//.*|\n#.*");
     std::string all;
     for (std::sregex_iterator found(source.begin(), source.end(), remark), end; found != end; ++found)
         all += found->str() + '\n';
     return all;
 }
+
+namespace {
 
 struct storm {
     terminal& user;
@@ -110,6 +110,8 @@ struct storm {
 
 using report_storm = painter_test;
 
+}  // namespace
+
 TEST_F(report_storm, the_sources_keep_their_remarks_and_still_compile) {
     load_order_book();
     book.run("cp " examples_folder "/owed.enq .");
@@ -164,5 +166,3 @@ TEST_F(report_storm, the_commands_of_the_menu_keep_every_statement) {
     EXPECT_EQ(book.run(statements + "owed.enq"), book.run(statements + "before"));
     EXPECT_NO_THROW(book.run("ZORDICT=firm zorsql -b -h page.html owed"));
 }
-
-}  // namespace

@@ -39,6 +39,8 @@ struct screen_browsers : painter_test {
     }
 };
 
+}  // namespace
+
 TEST_F(screen_browsers, thirty_units_are_paged_ordered_located_put_behind_and_printed) {
     std::string source = "menu zmenu option \"Go\" @1,1 exit end_menu\nprocedure chore end_procedure\n";
     for (int number = 28; number > 0; --number)
@@ -215,7 +217,8 @@ TEST_F(screen_browsers, an_unknown_field_is_defined_on_the_spot) {
         if (is_local) refused("Definition :", "pic x exit", "Errors found in field definition");
         answer(user, "Definition :", is_local ? "pic x(12)" : "pic 99 occurs 3");
         if (!is_local) {
-            for (const char* wrong : {"", "0", "4"}) refused("Subscript (none) :", wrong, "Invalid subscript");
+            for (const char* wrong : {"", "0", "4"})
+                refused("Subscript (none) :", wrong, "Invalid subscript");
             answer(user, "Subscript (none) :", "2");
         }
         add_chosen(user, is_local);
@@ -229,5 +232,3 @@ TEST_F(screen_browsers, an_unknown_field_is_defined_on_the_spot) {
               "  LOCAL own pic x\ndetail\n\taccept near @2,2\n\tdisplay far[2] @4,2\nEND-SCREEN\n");
     book.run("zorcmp -n test");
 }
-
-}  // namespace

@@ -62,14 +62,14 @@ class forms : public unit_test {
     }
 };
 
-void add_text() {
+}  // namespace
+
+static void add_text() {
     insert_option(false);
 }
-void change_text() {
+static void change_text() {
     insert_option(true);
 }
-
-}  // namespace
 
 TEST_F(forms, write_texts) {
     const std::string town = "before\n display 'Town:' @3,20 bold\n";

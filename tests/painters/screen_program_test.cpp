@@ -29,6 +29,8 @@ struct screen_session : painter_test {
     }
 };
 
+}  // namespace
+
 TEST_F(screen_session, what_prevents_a_start_is_told) {
     book.write_file("test.spl", one);
     terminal unknown_option = start_screen_painter({"-x", "test"});
@@ -163,5 +165,3 @@ TEST_F(screen_session, an_editor_that_only_touches_its_file_changes_nothing) {
     user.type(keys::cancel);
     EXPECT_EQ(user.wait_for_end(), 0);
 }
-
-}  // namespace

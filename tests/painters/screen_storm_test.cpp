@@ -120,9 +120,11 @@ class random_user {
     const std::vector<std::string>& lines;
 };
 
-random_user* user;
+}  // namespace
 
-int typed_answer(di_field* field, std::span<char> buffer, int length, int) {
+static random_user* user;
+
+static int typed_answer(di_field* field, std::span<char> buffer, int length, int) {
     const scripted_input input = user->answer(field);
     if (input.text.empty()) return input.key;
     const std::string typed = input.text.substr(0, length);
@@ -131,7 +133,7 @@ int typed_answer(di_field* field, std::span<char> buffer, int length, int) {
     return static_cast<int>(typed.size());
 }
 
-std::multiset<std::string> comments_and_directives(const std::string& source) {
+static std::multiset<std::string> comments_and_directives(const std::string& source) {
     std::multiset<std::string> found;
     std::istringstream lines(source);
     for (std::string line; std::getline(lines, line);) {
@@ -141,6 +143,8 @@ std::multiset<std::string> comments_and_directives(const std::string& source) {
     }
     return found;
 }
+
+namespace {
 
 // A folder with the sample and its dictionary.
 struct sample_folder : painter_test {

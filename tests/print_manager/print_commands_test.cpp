@@ -1,8 +1,6 @@
 // The print manager as night jobs use it: what it does to which reports, and its status.
 #include "tests/print_manager/print_site.h"
 
-namespace {
-
 using print_commands = print_site;
 
 TEST_F(print_commands, mistakes_in_the_command_line_touch_nothing) {
@@ -46,7 +44,8 @@ TEST_F(print_commands, a_run_prints_what_waits_and_marks_it) {
     EXPECT_EQ(zorprint("-p"), "Now printing #P1 - Stock\n1 report printed\n<0>\n");
     EXPECT_EQ(run("tr -s '\\r\\n\\f' ' ' < paper"), "Stock 1.1 Stock 2.1 ");
     EXPECT_EQ(zorprint("'#P4' lp"), "Now printing #P4-Running\n<0>\n");
-    EXPECT_HOLDS(zorprint(ledger.substr(8, 5) + " laser"), "Now printing " + ledger.substr(8) + "-Ledger\n<0>");
+    EXPECT_HOLDS(zorprint(ledger.substr(8, 5) + " laser"),
+                 "Now printing " + ledger.substr(8) + "-Ledger\n<0>");
     EXPECT_EQ(states(), "#P1P #P2P #P3P #P4S ");
     EXPECT_EQ(run("cat reports/data.xml; find \"$TMPDIR\" -mindepth 1"),
               "<orders><printed>N</printed></orders>\n");
@@ -235,5 +234,3 @@ TEST_F(print_commands, a_strangers_link_makes_no_report_of_a_private_file) {
     run("chown -h root 'reports/#P1'");
     EXPECT_HOLDS(zorprint("-p"), "1 report printed\n<0>");
 }
-
-}  // namespace

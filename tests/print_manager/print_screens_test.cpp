@@ -49,6 +49,8 @@ struct clerk : terminal {
 
 using print_screens = print_site;
 
+}  // namespace
+
 TEST_F(print_screens, the_print_key_opens_the_report_that_a_program_has_spooled) {
     compile("main", R"(FIELD n PIC 99  FIELD answer PIC X
         PROCEDURE main
@@ -493,5 +495,3 @@ TEST_F(print_screens, a_workstation_shows_a_wide_report_in_the_chosen_scale) {
     user.click("Accept");
     EXPECT_HOLDS(scale_of_text(), "60");
 }
-
-}  // namespace

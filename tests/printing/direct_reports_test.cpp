@@ -5,6 +5,8 @@
 
 #include "tests/printing/site.h"
 
+namespace {
+
 struct direct_reports : site {
     direct_reports() {
         set_printers("office, lpr=cp $1 paper, type=marks");
@@ -18,6 +20,8 @@ struct direct_reports : site {
             END-PROCEDURE)");
     }
 };
+
+}  // namespace
 
 TEST_F(direct_reports, reach_the_spooler_and_leave_nothing_behind) {
     for (const std::string kind : {"NO-XML", "", "FULL-XML"}) {

@@ -1,6 +1,8 @@
 // pclconv's pages as Ghostscript draws them.
 #include "tests/printing/site.h"
 
+namespace {
+
 struct pclconv : site {
     // Every text with its font and its place on the paper, each line that is drawn, and "page" for each page.
     std::string drawn(const std::string& report, const std::string& options = "") const {
@@ -17,6 +19,8 @@ struct pclconv : site {
             " report > report.ps && gs -q -dBATCH -dNOPAUSE -r72 -sDEVICE=nullpage watch.ps report.ps");
     }
 };
+
+}  // namespace
 
 TEST_F(pclconv, texts_are_where_the_moves_put_them) {
     const std::pair<std::string, std::string> cases[] = {

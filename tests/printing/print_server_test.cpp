@@ -12,10 +12,12 @@
 
 using namespace std::string_literals;
 
-static const std::string prologue = "<?xml version=\"1.0\"?>\r\n<report>\r\n<report_info>\r\n</report_info>",
-                         page_1 = "\r\n<line>one</line><page/>\r\n", page_2 = "\r\n<line>two</line>\r\n",
-                         page_3 = "\r\n" + std::string(100000, '3') + "\r\n", epilogue = "</report>\r\n";
-static const std::string accepted = "\0\0"s, refused = "\0\1"s, version = "\0\3"s + "2.0";
+const std::string prologue = "<?xml version=\"1.0\"?>\r\n<report>\r\n<report_info>\r\n</report_info>",
+                  page_1 = "\r\n<line>one</line><page/>\r\n", page_2 = "\r\n<line>two</line>\r\n",
+                  page_3 = "\r\n" + std::string(100000, '3') + "\r\n", epilogue = "</report>\r\n";
+const std::string accepted = "\0\0"s, refused = "\0\1"s, version = "\0\3"s + "2.0";
+
+namespace {
 
 struct print_server : testing::Test {
     std::string directory = testing::TempDir() + "serverXXXXXX";
@@ -59,6 +61,8 @@ struct print_server : testing::Test {
         return result;
     }
 };
+
+}  // namespace
 
 static std::string counted(const std::string& bytes, int size) {
     std::string length;

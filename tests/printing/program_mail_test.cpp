@@ -1,6 +1,8 @@
 // The mail functions of programs, mostly with scripts for the mail sender and the print manager.
 #include "tests/printing/site.h"
 
+namespace {
+
 struct mail : site {
     mail() {
         stand_in("zorsendmail", "for word; do echo \"[${word##*/}]\"; done > sent; cat >> sent; echo noise");
@@ -31,6 +33,8 @@ struct delivered_mail : site {
     std::string run_main() const { return run("MAIL=$PWD/own zorspl -b main"); }
     std::string received() const { return run("sed -n '/^Subject/,$p' clerk"); }
 };
+
+}  // namespace
 
 TEST_F(mail, a_message_reaches_the_sender_with_its_files) {
     EXPECT_EQ(results({R"(mail_add_line("early"))", R"(mail_start("Subject: Sales  "))",

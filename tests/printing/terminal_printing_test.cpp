@@ -3,7 +3,7 @@
 
 using terminal_printing = site;
 
-static const std::string print_manager_key = "\5", screen_print_key = "\6";
+const std::string print_manager_key = "\5", screen_print_key = "\6";
 
 TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_manager) {
     stand_in("zorprint",

@@ -9,9 +9,10 @@
 #include "lib/descriptor.h"
 #include "tests/recovery/firm.h"
 
+static const std::string key(64, 'k');
+
 namespace {
 
-const std::string key(64, 'k');
 constexpr char master_address[] = "10.9.0.1";
 
 // A mirror that speaks word by word.
@@ -43,9 +44,13 @@ struct raw_mirror {
     }
 };
 
-std::string bare_record(const char* type, char pid = 1) {
+}  // namespace
+
+static std::string bare_record(const char* type, char pid = 1) {
     return std::string{0, tr_rec_head::size, type[0], type[1], 0, pid} + std::string(16, '\0');
 }
+
+namespace {
 
 struct mirror : logged_firm {
     pid_t machine = 0;  // a process that keeps the other network alive

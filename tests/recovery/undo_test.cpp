@@ -147,9 +147,10 @@ const undo_case undo_cases[] = {
     {"a place has another's number", "1FO 1BW 1DE1:a1 2FO 2IN1:x1 1RW 1MR1:5 2IN3:c1 3FO 3BW 3DE3:c1 3IN3:d1 3CW",
      {{1, "a1"}}, {{1, "x1"}, {3, "a1"}, {4, "d1"}}, {{1, "x1"}, {3, "a1"}, {4, "d1"}}, "EN "},
 };
-// clang-format on
 
 }  // namespace
+
+// clang-format on
 
 TEST_F(told_log, recovery_and_a_roll_forward_after_it_come_to_the_same_records) {
     fs::create_symlink(".", "here");

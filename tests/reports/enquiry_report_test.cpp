@@ -12,8 +12,6 @@
 #include "tests/support/plain_line.h"
 #include "tests/support/screen_program.h"
 
-namespace {
-
 const std::string five_rows =
     "northnails 010015012"
     "north<b>   005200034"
@@ -21,7 +19,7 @@ const std::string five_rows =
     "southnails 001015078"
     "east glue  120032590";
 
-std::string extract_of(const std::string& rows) {
+static std::string extract_of(const std::string& rows) {
     const xtr_column columns[] = {
         {.name = "region", .desc = 5, .length = 5},
         {.name = "item", .desc = 6, .length = 6, .drill = "show %region%", .offset = 5},
@@ -44,6 +42,8 @@ std::string extract_of(const std::string& rows) {
     const std::vector<std::uint8_t> heading = xtr_heading(columns, 20);
     return std::string(heading.begin(), heading.end()) + rows;
 }
+
+namespace {
 
 struct enquiry_report : testing::Test {
     screen_program site;
@@ -78,6 +78,8 @@ struct enquiry_report : testing::Test {
         return lines;
     }
 };
+
+}  // namespace
 
 TEST_F(enquiry_report, prints_what_its_source_says) {
     const std::pair<const char*, const char*> cases[] = {
@@ -293,5 +295,3 @@ TEST_F(enquiry_report, never_crashes_on_a_damaged_source_or_extract) {
         EXPECT_TRUE(std::regex_search(said, std::regex(" status (0|2|255)\n$"))) << text << '\n' << said;
     }
 }
-
-}  // namespace

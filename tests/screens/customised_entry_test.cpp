@@ -3,8 +3,6 @@
 
 using namespace keys;
 
-namespace {
-
 const std::string form = R"(
     SCREEN main PRIMARY cust DETAIL
         ACCEPT code @ 2,10 HELP "Code?"  ACCEPT town @ 3,10 UPPER-CASE  ACCEPT credit @ 4,10
@@ -12,7 +10,7 @@ const std::string form = R"(
     END-SCREEN)";
 
 // An entry is its kind and its properties.
-terminal start_with(const customers& shop, std::initializer_list<std::vector<std::string>> entries) {
+static terminal start_with(const customers& shop, std::initializer_list<std::vector<std::string>> entries) {
     std::string text = "screen main\n{\n";
     for (const auto& entry : entries) {
         text += entry[0] + "\n{\n";
@@ -22,8 +20,6 @@ terminal start_with(const customers& shop, std::initializer_list<std::vector<std
     shop.write_file("main.pcs", text + "}\n");
     return shop.start("main", {.environment = {{"ZORPCSPATH", shop.directory}}});
 }
-
-}  // namespace
 
 TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
     const customers shop(0, form);

@@ -5,9 +5,7 @@
 
 using namespace keys;
 
-namespace {
-
-void expect_cursor(terminal& user, const std::string& typed, int row, int column) {
+static void expect_cursor(terminal& user, const std::string& typed, int row, int column) {
     user.type(typed);
     user.wait_until(
         [&] {
@@ -26,8 +24,6 @@ const std::string stock = R"(
         SET shop = "south" SET item = 3 INSERT items
     END-PROCEDURE
 )";
-
-}  // namespace
 
 TEST(field_entry, refuses_malformed_values_and_stores_good_ones) {
     screen_program program(R"(

@@ -8,14 +8,12 @@
 
 using namespace keys;
 
-namespace {
-
 constexpr int first_row = 2, lines = 4;
 const std::string marker = "◆";
 
 // The mode Tell shows the current record's code and how often it has run, so that a test knows when the
 // program has dealt with all keys before it. A town named "ask" or "skip" is no town.
-std::string list_screen(const std::string& clauses) {
+static std::string list_screen(const std::string& clauses) {
     return R"(
         FIELD told PIC 9999
         MODE tell PROMPT "Tell" PERFORM telling
@@ -33,6 +31,8 @@ std::string list_screen(const std::string& clauses) {
             DISPLAY code @ 10,1  DISPLAY concat("told ", str(told), ".") @ 10,10
         END-PROCEDURE)";
 }
+
+namespace {
 
 struct list_user {
     terminal user;
@@ -64,15 +64,15 @@ struct move {
     std::string typed, picture;
 };
 
-void expect_moves(const customers& shop, std::initializer_list<move> moves) {
+}  // namespace
+
+static void expect_moves(const customers& shop, std::initializer_list<move> moves) {
     list_user list(shop);
     for (const move& next : moves) {
         list.press(next.typed);
         ASSERT_EQ(list.picture(), next.picture) << "move " << list.told << "\n" << list.user.screen();
     }
 }
-
-}  // namespace
 
 TEST(lists, keep_the_users_place) {
     expect_moves(customers(10, list_screen("PRIMARY cust")), {{"", ">10 20 30 40"},
@@ -207,8 +207,10 @@ void PrintTo(const list_kind& kind, std::ostream* out) {
 const std::string selected = " WHERE code >= :least AND credit < 50 ";
 const std::string in_window = "WINDOW @ 2,2 TO @ 23,60 ";  // over the start of what its caller shows
 
+}  // namespace
+
 // Besides the modes that every list may have, the program inserts, deletes and selects by itself.
-std::string busy_list(const list_kind& kind) {
+static std::string busy_list(const list_kind& kind) {
     const std::string modes = kind.joined ? "search" : "search entry correct remove add scrap";
     return R"(
         OBJECT twins LIKE cust NO-JOINS
@@ -245,6 +247,8 @@ std::string busy_list(const list_kind& kind) {
         PROCEDURE scrapping DELETE cust END-PROCEDURE
         PROCEDURE choosing ACCEPT least @ 17,3 END-PROCEDURE)";
 }
+
+namespace {
 
 class random_list : public testing::TestWithParam<list_kind> {
   protected:

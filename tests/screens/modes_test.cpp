@@ -6,8 +6,6 @@
 
 using namespace keys;
 
-namespace {
-
 const std::string fields = R"(
     ACCEPT code @ 2,10 HELP "Code?"
     ACCEPT town @ 3,10 HELP "Town?"
@@ -16,11 +14,9 @@ const std::string fields = R"(
 const std::string asks = "CONFIRM END-CONFIRM", not_updated = "Record not updated";
 const std::string question = "Confirm", correct_help = "Correct values";
 
-std::string form(const std::string& clauses = "", const std::string& end = asks) {
+static std::string form(const std::string& clauses = "", const std::string& end = asks) {
     return "SCREEN main PRIMARY cust " + clauses + " DETAIL " + fields + end + " END-SCREEN";
 }
-
-}  // namespace
 
 TEST(modes, step_through_the_file_and_find_by_key) {
     const std::string lines = R"(
@@ -437,6 +433,8 @@ TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     EXPECT_EQ(shop.stored(), " 10 Chur     77\n");
 }
 
+namespace {
+
 struct step_ending {
     std::string end_of_detail, typed, message;
 };
@@ -444,6 +442,8 @@ void PrintTo(const step_ending& ending, std::ostream* out) {
     *out << ending.end_of_detail << ' ' << ending.message;
 }
 class steps : public testing::TestWithParam<step_ending> {};
+
+}  // namespace
 
 TEST_P(steps, leave_no_lock_to_a_clerk_on_the_mode_bar) {
     const step_ending& ending = GetParam();
@@ -499,6 +499,8 @@ TEST(modes, the_bar_offers_what_is_allowed_now) {
     EXPECT_EQ(user.wait_for_end(), 0);
 }
 
+namespace {
+
 struct screen_call {
     std::string call, clauses, typed, stored;
 };
@@ -506,6 +508,8 @@ void PrintTo(const screen_call& test, std::ostream* out) {
     *out << test.call << ' ' << test.clauses;
 }
 class called_screens : public testing::TestWithParam<screen_call> {};
+
+}  // namespace
 
 TEST_P(called_screens, run_the_modes_that_the_call_names) {
     const screen_call& test = GetParam();

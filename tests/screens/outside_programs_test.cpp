@@ -23,11 +23,15 @@ TEST(outside_programs, take_the_screen_over_and_hand_it_back) {
     EXPECT_EQ(program.run("find $TMPDIR -type f"), "");
 }
 
+namespace {
+
 // What leads away from the screen, what appears there, and what leads back.
 struct way_out {
     std::string key;  // empty: an interrupt
     std::string awaited, back;
 };
+
+}  // namespace
 
 TEST(outside_programs, leave_windows_and_help_line_as_they_were) {
     screen_program program(R"(FIELD answer PIC X

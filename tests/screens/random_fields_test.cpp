@@ -68,7 +68,9 @@ struct random_keys {
     std::string enter_new(const field& of);
 };
 
-std::string without_end(std::string value) {
+}  // namespace
+
+static std::string without_end(std::string value) {
     return value.substr(0, value.find_last_not_of(' ') + 1);
 }
 
@@ -180,11 +182,11 @@ std::string random_keys::change(const field& of, const std::string& old) {
     }
 }
 
-std::string nothing_in(const field& of) {
+static std::string nothing_in(const field& of) {
     return of.kind == number ? "0" : of.type == "TYPE TIME" ? "00:00:00" : "";
 }
 
-std::string key_of(int code, const field& of) {
+static std::string key_of(int code, const field& of) {
     return (code < 10 ? " " : "") + std::to_string(code) + " " + of.name;
 }
 
@@ -198,13 +200,15 @@ std::string random_keys::enter_new(const field& of) {
     return of.kind == number ? type_number(of) : type_moment(of, "");
 }
 
-std::string fields_of_file() {
+static std::string fields_of_file() {
     std::string record = "FIELD code PIC 99 ";
     for (const field& one : all_fields) record += "FIELD " + one.name + " " + one.type + "\n";
     record += "OBJECT things TYPE INDEXED FILE 'things' RECORD code ";
     for (const field& one : all_fields) record += one.name + " ";
     return record + "END-RECORD KEY code UNIQUE\n";
 }
+
+namespace {
 
 constexpr int records = 6;
 

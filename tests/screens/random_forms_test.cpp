@@ -8,9 +8,7 @@
 
 using namespace keys;
 
-namespace {
-
-std::string form_over(const std::string& clauses) {
+static std::string form_over(const std::string& clauses) {
     return R"(
         FIELD told PIC 9999
         MODE tell PROMPT "Tell" PERFORM telling
@@ -27,6 +25,8 @@ std::string form_over(const std::string& clauses) {
             DISPLAY concat("told ", str(told), ".") @ 16,12
         END-PROCEDURE)";
 }
+
+namespace {
 
 class random_form : public testing::TestWithParam<std::string> {
   protected:

@@ -7,12 +7,8 @@
 
 using namespace keys;
 
-namespace {
-
 const std::string menu = "Quit", question = "Confirm (Y/N)?";
 const std::string asks_for_item = "F1 lists the items", asks_for_quantity = "How many";
-
-}  // namespace
 
 TEST_F(sample, a_clerks_day) {
     terminal user({examples_folder "/run", book.directory}, {.environment = book.environment()});
@@ -121,10 +117,8 @@ TEST_F(sample, a_lost_line_leaves_orders_and_stock_as_they_were) {
 
 // --- random keys. SAMPLE_STORM says how many, SAMPLE_SEED which. ---
 
-namespace {
-
 // Mostly what leads somewhere. Left out are the keys that print or start the mail program.
-std::string random_keys(std::mt19937& random) {
+static std::string random_keys(std::mt19937& random) {
     static const std::vector<std::string> kinds[] = {
         {enter, enter, "y\r", "y\r", "n\r", "y"},
         {"c", "o", "e", "e", "l", "l", "r", "f", "m"},
@@ -141,15 +135,13 @@ std::string random_keys(std::mt19937& random) {
 }
 
 // The key that redraws the screen is answered wherever the program waits, and changes nothing.
-void wait_until_idle(terminal& user) {
+static void wait_until_idle(terminal& user) {
     const std::size_t before = user.bytes().size();
     user.type("\f");
     user.wait_until(
         [&] { return user.has_ended() || user.bytes().find("\33[2J", before) != std::string::npos; },
         "the program to read keys again");
 }
-
-}  // namespace
 
 TEST_F(sample, survives_random_keys) {
     load();

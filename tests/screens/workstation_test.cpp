@@ -13,8 +13,6 @@
 #include "tests/screens/clerk.h"
 #include "tests/support/scripted_client.h"
 
-namespace {
-
 const std::map<std::string, std::string> named_keys = {{"enter", client_keys::enter},
                                                        {"cancel", client_keys::cancel},
                                                        {"help", client_keys::help},
@@ -23,20 +21,20 @@ const std::map<std::string, std::string> named_keys = {{"enter", client_keys::en
                                                        {"last", client_keys::last_row},
                                                        {"F2", scripted_client::reply_bytes("h2S")}};
 
-std::string bare(std::string text) {
+static std::string bare(std::string text) {
     std::erase(text, '&');
     text.erase(text.find_last_not_of(' ') + 1);
     return text.erase(0, text.find_first_not_of(' '));
 }
 
 // A grid's column has the texts of its rows.
-std::string label_of(const client_field& field) {
+static std::string label_of(const client_field& field) {
     std::string label = field.type == client_field::column ? "" : bare(field.text);
     for (const auto& [row, text] : field.cells) label += (label.empty() ? "" : "/") + bare(text);
     return label.empty() ? "_" : label;
 }
 
-std::vector<const client_field*> fields_in_order(scripted_client& user) {
+static std::vector<const client_field*> fields_in_order(scripted_client& user) {
     std::vector<const client_field*> shown;
     for (const auto& [id, field] : user.window().fields)
         if (!field.hidden() && field.type != client_field::grid && field.type != client_field::bitmap)
@@ -48,7 +46,7 @@ std::vector<const client_field*> fields_in_order(scripted_client& user) {
     return shown;
 }
 
-std::string offered(scripted_client& user) {
+static std::string offered(scripted_client& user) {
     std::string line;
     for (const client_field* field : fields_in_order(user)) {
         const bool checked = field->type != client_field::button && field->checked();
@@ -59,7 +57,7 @@ std::string offered(scripted_client& user) {
     return line;
 }
 
-void act(scripted_client& user, const std::string& action) {
+static void act(scripted_client& user, const std::string& action) {
     std::istringstream words(action);
     std::string first, second, third, fourth;
     words >> first >> second >> third >> fourth;
@@ -71,11 +69,15 @@ void act(scripted_client& user, const std::string& action) {
     user.enter(first.substr(1), second == "up" ? client_keys::left_upwards : 0);
 }
 
+namespace {
+
 struct turn {
     std::string shown, answer;
 };
 
-void expect_dialogue(const customers& shop, std::initializer_list<turn> turns) {
+}  // namespace
+
+static void expect_dialogue(const customers& shop, std::initializer_list<turn> turns) {
     scripted_client user(shop);
     for (const turn& next : turns) {
         ASSERT_EQ(offered(user), next.shown) << "in turn " << &next - turns.begin();
@@ -83,8 +85,6 @@ void expect_dialogue(const customers& shop, std::initializer_list<turn> turns) {
     }
     EXPECT_EQ(user.wait_for_end(), 0);
 }
-
-}  // namespace
 
 TEST(workstation, ok_and_cancel_take_the_place_of_the_mode_bar_and_of_the_question) {
     const customers shop(1, R"(

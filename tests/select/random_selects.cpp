@@ -21,9 +21,14 @@ struct phrase {
 phrase operator+(const phrase& a, const phrase& b) {
     return {a.ours + b.ours, a.theirs + b.theirs};
 }
-void add_to_list(phrase& list, const phrase& member, const char* between = ", ") {
+
+}  // namespace
+
+static void add_to_list(phrase& list, const phrase& member, const char* between = ", ") {
     list = list.ours.empty() ? member : list + between + member;
 }
+
+namespace {
 
 // Something that has a value in each row.
 struct operand {

@@ -10,12 +10,10 @@
 #include "tests/select/reference_rows.h"
 #include "tests/support/storm_setting.h"
 
-namespace {
-
 constexpr int statements_per_program = 150, side_by_side = 4;
 
 // The output has a line "select" for each statement, then a line "|value|value|" for each of its rows.
-std::string program_for(const sample_tables& tables, const std::vector<random_select>& statements) {
+static std::string program_for(const sample_tables& tables, const std::vector<random_select>& statements) {
     std::string text = object_definitions(tables) + work_field_definitions() + fill_procedure(tables) +
                        "PROCEDURE main\n  DO fill-tables\n";
     for (const random_select& statement : statements) {
@@ -28,7 +26,7 @@ std::string program_for(const sample_tables& tables, const std::vector<random_se
     return text + "END-PROCEDURE\n";
 }
 
-std::vector<std::vector<result_row>> read_results(const std::string& path, std::string& other_lines) {
+static std::vector<std::vector<result_row>> read_results(const std::string& path, std::string& other_lines) {
     std::vector<std::vector<result_row>> results;
     std::ifstream output(path);
     for (std::string line; std::getline(output, line);) {
@@ -46,7 +44,7 @@ std::vector<std::vector<result_row>> read_results(const std::string& path, std::
     return results;
 }
 
-void try_seed(int seed) {
+static void try_seed(int seed) {
     dice random(seed);
     const sample_tables tables = make_sample_tables(random);
     std::vector<random_select> statements;
@@ -75,9 +73,11 @@ void try_seed(int seed) {
     if (!testing::Test::HasFailure()) std::filesystem::remove_all(folder);
 }
 
-}  // namespace
+namespace {
 
 struct random_selects : testing::TestWithParam<int> {};
+
+}  // namespace
 
 TEST_P(random_selects, deliver_the_rows_that_sqlite_does) {
     for (int round = 0; round < setting("SELECT_STORM", 3) && !HasFailure(); round++)

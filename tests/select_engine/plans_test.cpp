@@ -16,7 +16,7 @@ static sel_state* start_planned(const loaded_program& program, select_hooks::pla
     return sel_start(program.screen_select());
 }
 
-static const std::string shop = R"(
+const std::string shop = R"(
 FIELD code PIC 999  FIELD town PIC X(4)  FIELD nr PIC 999  FIELD buyer PIC 999  FIELD qty PIC 99  FIELD n PIC 999
 OBJECT cust TYPE ISAM FILE "cust" RECORD code town END-RECORD KEY IS code UNIQUE KEY IS town
 OBJECT ord TYPE ISAM FILE "ord" RECORD nr buyer qty END-RECORD KEY IS buyer nr

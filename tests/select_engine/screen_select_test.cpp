@@ -6,9 +6,9 @@
 #include "lib/scoped_value.h"
 #include "tests/select_engine/loaded_program.h"
 
-namespace {
+static sel_state* screens_select;
 
-sel_state* screens_select;
+namespace {
 
 struct orders_screen : loaded_program {
     object_info& orders = object("ord");
@@ -128,6 +128,8 @@ const screen_kind kinds[] = {
 
 struct screen_selects : testing::TestWithParam<screen_kind> {};
 
+}  // namespace
+
 TEST_P(screen_selects, move_find_and_follow_changes_alike) {
     const screen_kind& kind = GetParam();
     for (const char* const script : scripts) {
@@ -189,5 +191,3 @@ TEST(screen_select, gives_up_only_a_sort_that_the_user_asked_for) {
         EXPECT_NE(sel_start(screen.screen_select()), nullptr);
     }
 }
-
-}  // namespace

@@ -3,11 +3,9 @@
 
 #include "tests/support/server_fixture.h"
 
-namespace {
-
 using namespace std::chrono_literals;
 
-std::string customer(const std::string& text) {
+static std::string customer(const std::string& text) {
     return text + std::string(20 - text.size(), ' ');
 }
 
@@ -176,9 +174,9 @@ TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
 
     const std::string log = file_text(data / "log");
     const std::size_t path = (data / "cust").string().size() + 1;
-    const std::pair<const char*, std::size_t> records[] = {{"BU", 38 + path + 2}, {"FO", 24 + path}, {"FC", 24},
-                                                           {"BW", 22},        {"FO", 24 + path}, {"IN", 48},
-                                                           {"CW", 22}};
+    const std::pair<const char*, std::size_t> records[] = {
+        {"BU", 38 + path + 2}, {"FO", 24 + path}, {"FC", 24}, {"BW", 22},
+        {"FO", 24 + path},     {"IN", 48},        {"CW", 22}};
     std::size_t at = 0;
     for (const auto& [type, length] : records) {
         ASSERT_LE(at + length, log.size());
@@ -226,7 +224,7 @@ TEST_F(file_server, gives_a_lock_on_when_its_holder_lets_go_or_is_gone) {
 }
 
 // Small numbers, as requests have them, reach further than noise.
-std::string random_payload(std::mt19937& random) {
+static std::string random_payload(std::mt19937& random) {
     std::string payload(random() % 8 ? random() % 64 : random() % 9000, '\0');
     for (std::size_t i = 0; i < payload.size(); ++i)
         if (i % 2 || random() % 16 == 0)
@@ -234,7 +232,7 @@ std::string random_payload(std::mt19937& random) {
     return payload;
 }
 
-std::string random_open(std::mt19937& random) {
+static std::string random_open(std::mt19937& random) {
     net_bytes open;
     const int length = static_cast<int>(random() % 40), start = static_cast<int>(random() % 9);
     net_bytes key;
@@ -244,7 +242,7 @@ std::string random_open(std::mt19937& random) {
     return bytes_of(open) + bytes_of(key) + "fil" + static_cast<char>('a' + random() % 6);
 }
 
-int random_mode(std::mt19937& random) {
+static int random_mode(std::mt19937& random) {
     return random() % 8 ? 1 << random() % 16 : static_cast<int>(random() % 0x10000);
 }
 
@@ -275,5 +273,3 @@ TEST_F(file_server, survives_whatever_it_is_sent) {
     raw_client next;
     EXPECT_EQ(next.open("cust", 20, mode_create), 1);
 }
-
-}  // namespace

@@ -5,11 +5,9 @@
 #include "lib/text.h"
 #include "tests/servers/clients.h"
 
-namespace {
+static std::string server_pid_file;
 
-std::string server_pid_file;
-
-void kill_sessions() {
+static void kill_sessions() {
     const std::string daemon = std::to_string(std::stoi(file_text(server_pid_file)));
     const std::string list = "/proc/" + daemon + "/task/" + daemon + "/children";
     for (std::string sessions; !(sessions = file_text(list)).empty(); usleep(1000))
@@ -17,12 +15,10 @@ void kill_sessions() {
 }
 
 // After how many answers the server is killed, and whether the client still gets the last one.
-struct {
+static struct {
     int answers = 0;
     bool is_heard = false;
 } death;
-
-}  // namespace
 
 // The clients' library receives with this one.
 extern "C" ssize_t recv(int socket, void* bytes, std::size_t size, int flags) {
@@ -47,9 +43,12 @@ struct lost_servers : server_clients {
 
 constexpr double step = 10;
 
+}  // namespace
+
 // Adds to a record of each file. What the program is told; nothing when it has ended before the server's
 // death.
-std::string add_to_all(const std::vector<std::string>& files, decltype(death) planned, bool in_commit) {
+static std::string add_to_all(const std::vector<std::string>& files, decltype(death) planned,
+                              bool in_commit) {
     test_program program(files);
     for (auto& object : program.objects) EXPECT_EQ(open_file_ex(object, std::nullopt, 0), 0);
     if (!in_commit) death = planned;
@@ -70,7 +69,7 @@ std::string add_to_all(const std::vector<std::string>& files, decltype(death) pl
     return std::exchange(death.answers, 0) == 0 ? told : "";
 }
 
-double amount_in(const std::string& path) {
+static double amount_in(const std::string& path) {
     test_program program({path});
     EXPECT_EQ(read_customer(program.objects[0], "0001"), 0) << path;
     close_file(program.objects[0], false);
@@ -188,5 +187,3 @@ TEST_F(lost_servers, are_found_again) {
                   0);
     }
 }
-
-}  // namespace

@@ -61,6 +61,8 @@ struct session : raw_client {
     net_bytes unread;
 };
 
+}  // namespace
+
 TEST_F(file_server, keeps_multiplexed_sessions_apart) {
     shared_connection line;
     session first(line), second(line);
@@ -126,5 +128,3 @@ TEST_F(file_server, ends_a_multiplexed_connection_at_a_frame_of_a_wrong_size) {
         EXPECT_TRUE(line.has_ended()) << size;
     }
 }
-
-}  // namespace

@@ -7,8 +7,6 @@
 #include "lib/text.h"
 #include "tests/servers/clients.h"
 
-namespace {
-
 TEST_F(server_clients, use_files_there_like_their_own) {
     EXPECT_EQ(client_status(start_client([&] {
                   test_program program({"customers", "localhost:customers", ":" + (data / "own").string()});
@@ -79,7 +77,7 @@ TEST_F(server_clients, find_the_installation_of_the_server) {
 }
 
 // Commits and takes back inserts into files in several places, of which none is connected at first.
-int change_in_one_transaction(const std::vector<std::string>& files) {
+static int change_in_one_transaction(const std::vector<std::string>& files) {
     test_program program(files);
     for (const bool commits : {false, true}) {
         EXPECT_EQ(begin_trans(), 0);
@@ -164,18 +162,18 @@ TEST_F(server_clients, run_the_language_programs) {
 
 constexpr int accounts = 12, first_balance = 100;
 
-std::string account_id(unsigned number) {
+static std::string account_id(unsigned number) {
     return text_format("%04u", number % accounts);
 }
 
-bool change_balance(object_info& object, const std::string& id, double by) {
+static bool change_balance(object_info& object, const std::string& id, double by) {
     if (read_customer(object, id, get_lock) != 0) return false;
     set_amount(object, amount_of(object) + by);
     return update(object, get_lock) == 0;
 }
 
 // Moves amounts between accounts until it is killed or the time is over; at least one, however slowly.
-int move_amounts(unsigned seed, std::chrono::steady_clock::time_point end) {
+static int move_amounts(unsigned seed, std::chrono::steady_clock::time_point end) {
     test_program program({"accounts"});
     program.lock_wait = 1;  // give up at once, and with it the transaction
     object_info& object = program.objects[0];
@@ -236,5 +234,3 @@ TEST_F(server_clients, lose_no_amount_when_some_are_killed) {
     };
     EXPECT_EQ(client_status(start_client(count_balances)), 0);
 }
-
-}  // namespace

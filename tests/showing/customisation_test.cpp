@@ -6,8 +6,6 @@
 
 using namespace keys;
 
-namespace {
-
 const std::string shop = R"(
     FIELD code PIC X(4)  town PIC X(8)  credit PIC 999  markup PIC 99
     MENU main
@@ -28,7 +26,7 @@ const std::string shop = R"(
     END-SCREEN)";
 
 // Blocks stand on lines of their own, which ';' begins here.
-std::string lines(std::string text) {
+static std::string lines(std::string text) {
     std::replace(text.begin(), text.end(), ';', '\n');
     return text;
 }
@@ -47,7 +45,8 @@ screen customer;{
         run = check-credit town "$town" credit;}
 })");
 
-void walk_through_changed_shop(const screen_program& program, terminal& user, const std::string& report) {
+static void walk_through_changed_shop(const screen_program& program, terminal& user,
+                                      const std::string& report) {
     program.write_file("check", "#!/bin/sh\necho \"$#:$1:$2:$3\" >> checked\n[ $3 -le 500 ]\n");
     program.run("install check \"$TALVEN/lbin/check-credit\"");
     acknowledge(user, report);
@@ -61,17 +60,15 @@ void walk_through_changed_shop(const screen_program& program, terminal& user, co
     EXPECT_EQ(program.run("cat checked"), "3:`id` *:$town:900\n3:`id` *:$town:400\n");
 }
 
-void write_scrambled(const screen_program& program, const std::string& name, const std::string& text) {
+static void write_scrambled(const screen_program& program, const std::string& name, const std::string& text) {
     const std::string key = program.run("head -1 \"$TALVEN/lib/zorvmt.key\" | tr -d '\\n'");
     program.write_file(name, txt_encrypt(name + key, text));
 }
 
-terminal start_customised(const screen_program& program, const std::string& entries) {
+static terminal start_customised(const screen_program& program, const std::string& entries) {
     program.write_file("main.pcs", lines("procedure main;{;" + entries + ";}"));
     return program.start("main", {.environment = {{"ZORPCSPATH", "/nowhere:."}}});
 }
-
-}  // namespace
 
 TEST(customisation, a_plain_file_changes_screens_and_its_first_bad_line_is_reported) {
     const screen_program program(shop);

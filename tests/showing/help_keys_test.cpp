@@ -3,8 +3,6 @@
 
 using namespace keys;
 
-namespace {
-
 const std::string items =
     R"(OBJECT items TYPE INDEXED FILE "stock/items" RECORD shop PIC X(5) item PIC 999 END-RECORD
                              KEY shop item UNIQUE )";
@@ -19,11 +17,13 @@ const std::string form = R"(
         MESSAGE "<" shop ">"
     END-PROCEDURE)";
 
-std::string above_message_line(const terminal& user) {
+static std::string above_message_line(const terminal& user) {
     std::string rows;
     for (int row = 0; row < 23; ++row) rows += user.line(row) + "\n";
     return rows;
 }
+
+namespace {
 
 // A user in the middle of the first field.
 struct clerk {
@@ -44,12 +44,12 @@ struct clerk {
     void finish_entry() { press(user, "rth\rx\r", "<north>"); }
 };
 
-void register_user(const screen_program& program, int level, int rights) {
+}  // namespace
+
+static void register_user(const screen_program& program, int level, int rights) {
     program.run("echo \"$(id -un):" + std::to_string(level) + ":E:::::::" + std::to_string(rights) +
                 "\" > \"$TALVEN/lib/zoruser\"");
 }
-
-}  // namespace
 
 TEST(help_keys, help_shows_the_help_line_and_the_documentation_in_turn) {
     screen_program program;

@@ -30,7 +30,7 @@ OBJECT gone TYPE ISAM FILE "gone" RECORD cu-no END-RECORD KEY cu-no
 OBJECT big TYPE ISAM FILE "big" RECORD big-no big-copy END-RECORD KEY big-no UNIQUE
 )";
 
-static const std::string firm_rows = R"(
+const std::string firm_rows = R"(
 PROCEDURE main
   OPEN custs CREATE  OPEN orders CREATE  OPEN order-lines CREATE  OPEN wages CREATE  OPEN wide CREATE  OPEN big CREATE
   SET cu-no = 1  SET cu-name = "Abel"  SET cu-since = {d '2024-02-29'}  SET cu-sales[3] = 12.5  INSERT custs

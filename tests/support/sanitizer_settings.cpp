@@ -9,6 +9,7 @@
 // A finding ends it with 99, which no program gives by itself. Undefined behaviour runs into an illegal
 // instruction, so a report "ILL" means that: its first line of the stack is the place. No handler of the
 // program may take that signal.
+extern "C" const char* __asan_default_options();
 extern "C" const char* __asan_default_options() {
     return "exitcode=99:handle_sigill=2:detect_stack_use_after_return=0";
 }
@@ -16,11 +17,10 @@ extern "C" const char* __asan_default_options() {
 // The search for leaks would read all global variables: megabytes that were never touched, most of them the
 // sanitizer's own tables. That costs more than most programs do in a test. Such pages hold no pointer to
 // allocated memory, so the search starts from a copy of what the other pages hold.
+extern "C" const char* __lsan_default_options();
 extern "C" const char* __lsan_default_options() {
     return "use_globals=0";
 }
-
-namespace {
 
 using word = std::uintptr_t;
 
@@ -29,10 +29,10 @@ constexpr std::uint64_t as_in_its_file = 1ULL << 61;
 constexpr word entries_per_read = 512;
 
 constexpr std::size_t most_roots = 1 << 20;
-word roots[most_roots];
-std::size_t root_count;
+static word roots[most_roots];
+static std::size_t root_count;
 
-[[gnu::no_sanitize_address]] void take_roots(word from, word to) {
+[[gnu::no_sanitize_address]] static void take_roots(word from, word to) {
     if (root_count + (to - from) / sizeof(word) > most_roots)
         return __lsan_register_root_region(reinterpret_cast<void*>(from), to - from);
     for (; from + sizeof(word) <= to; from += sizeof(word)) {
@@ -43,7 +43,7 @@ std::size_t root_count;
 }
 
 // Without a page map all pages count as written.
-void take_written_pages(int page_map, word begin, word end) {
+static void take_written_pages(int page_map, word begin, word end) {
     const auto size = static_cast<word>(getpagesize());
     std::uint64_t entries[entries_per_read];
     bool known = false;
@@ -56,7 +56,7 @@ void take_written_pages(int page_map, word begin, word end) {
     }
 }
 
-int take_object(dl_phdr_info* object, std::size_t, void* page_map) {
+static int take_object(dl_phdr_info* object, std::size_t, void* page_map) {
     for (int number = 0; number < object->dlpi_phnum; ++number) {
         const auto& segment = object->dlpi_phdr[number];
         const word begin = object->dlpi_addr + segment.p_vaddr;
@@ -67,11 +67,9 @@ int take_object(dl_phdr_info* object, std::size_t, void* page_map) {
 }
 
 // Runs behind all other destructors of the program, and before the search.
-[[gnu::destructor(101)]] void gather_roots() {
+[[gnu::destructor(101)]] static void gather_roots() {
     int page_map = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
     dl_iterate_phdr(take_object, &page_map);
     if (page_map >= 0) close(page_map);
     __lsan_register_root_region(roots, root_count * sizeof(word));
 }
-
-}  // namespace

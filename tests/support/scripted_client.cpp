@@ -5,13 +5,11 @@
 #include <stdexcept>
 #include <utility>
 
-namespace {
-
 constexpr std::int64_t ok_button_id = 0x7F000001;
 
 // --- messages ---
 
-std::string from_base64(const std::string& text) {
+static std::string from_base64(const std::string& text) {
     std::string bytes;
     unsigned bits = 0, count = 0;
     for (const char c : text.substr(0, text.find('='))) {
@@ -26,7 +24,7 @@ std::string from_base64(const std::string& text) {
     return bytes;
 }
 
-client_message parse(const std::string& raw) {
+static client_message parse(const std::string& raw) {
     client_message message{raw.substr(0, 2), {}, {}, raw};
     if (raw.find('\33') != raw.npos) throw std::runtime_error("ESC inside the message " + raw);
     if (message.command == "vx") {
@@ -47,29 +45,29 @@ client_message parse(const std::string& raw) {
     return message;
 }
 
-bool waits_for_user(const client_message& message) {
+static bool waits_for_user(const client_message& message) {
     return message.command[0] == 'i' || (message.command == "xv" && message['F'] == 3);
 }
 
-terminal_options line_options(client_options options) {
+static terminal_options line_options(client_options options) {
     options.environment.emplace("ZORTERM", "zorclient");
     return {.environment = options.environment};
 }
 
 // --- the model ---
 
-double real(const client_message& message, char letter, double otherwise) {
+static double real(const client_message& message, char letter, double otherwise) {
     return message.has(letter) ? message.parameters.at(letter) : otherwise;
 }
 
-void set_text(client_field& field, const std::string& text) {
+static void set_text(client_field& field, const std::string& text) {
     if (field.type == client_field::column && field.row > 0)
         field.cells[static_cast<int>(field.row)] = text;
     else
         field.text = field.type == client_field::button ? text.substr(0, text.find('\t')) : text;
 }
 
-void create(client_window& window, const client_message& message) {
+static void create(client_window& window, const client_message& message) {
     client_field& field = window.fields[message['I']] = {};
     field.id = message['I'];
     field.type = message.has('T') ? message['T'] : std::int64_t{client_field::label};
@@ -83,7 +81,7 @@ void create(client_window& window, const client_message& message) {
     if (field.type == client_field::button) set_text(field, field.text);
 }
 
-void update(client_field& field, const client_message& message) {
+static void update(client_field& field, const client_message& message) {
     field.flags = message['T'] ? field.flags & ~message['F'] : field.flags | message['F'];
     field.row = real(message, 'Y', field.row);
     field.col = real(message, 'X', field.col);
@@ -91,7 +89,7 @@ void update(client_field& field, const client_message& message) {
     if (message.text) set_text(field, *message.text);
 }
 
-void clear(client_window& window, const client_message& message) {
+static void clear(client_window& window, const client_message& message) {
     const double row = real(message, 'Y', 0), col = real(message, 'X', 0);
     const double rows = real(message, 'H', 0), cols = real(message, 'W', 0);
     const bool all = rows == 0 && cols == 0;
@@ -104,7 +102,7 @@ void clear(client_window& window, const client_message& message) {
 }
 
 // Step 0 clears the rows.
-void move_cells(client_field& column, int first, int last, int step) {
+static void move_cells(client_field& column, int first, int last, int step) {
     std::map<int, std::string> moved;
     for (auto& [row, text] : column.cells) {
         if (row < first || row > last) moved[row] = text;
@@ -114,7 +112,7 @@ void move_cells(client_field& column, int first, int last, int step) {
     column.cells = moved;
 }
 
-void scroll(client_window& window, const client_message& message) {
+static void scroll(client_window& window, const client_message& message) {
     const int first = static_cast<int>(message['F']), last = static_cast<int>(real(message, 'T', 255));
     const int step = message.command == "rx" ? 0 : message['S'] ? 1 : -1;
     const client_field* area = message['I'] ? &window.fields.at(message['I']) : nullptr;
@@ -129,14 +127,12 @@ void scroll(client_window& window, const client_message& message) {
 }
 
 // Without the blanks around it and the mark of its hot key.
-std::string plain(std::string label) {
+static std::string plain(std::string label) {
     if (const std::size_t mark = label.find('&'); mark != label.npos && label[mark + 1] != ' ')
         label.erase(mark, 1);
     label.erase(0, label.find_first_not_of(' '));
     return label;
 }
-
-}  // namespace
 
 std::int64_t client_message::operator[](char letter) const {
     return has(letter) ? static_cast<std::int64_t>(parameters.at(letter)) : 0;

@@ -44,30 +44,32 @@ const std::map<int, std::vector<operand>> statement_operands = {
     {op_string, {{"", field, 9}, {"subscript", value, 12}}},
 };
 
-const char* operation_name(int code) {
+}  // namespace
+
+static const char* operation_name(int code) {
     return op_kinds[code < std::ssize(op_kinds) ? code : 0].name;
 }
 
-std::uint32_t link_at(const table_view& table, std::uint32_t operation, int at) {
+static std::uint32_t link_at(const table_view& table, std::uint32_t operation, int at) {
     return table.get(operation, be24_at{static_cast<std::uint16_t>(at)});
 }
 
-std::string number_text(double number) {
+static std::string number_text(double number) {
     std::string shown = text_format("%.6f", number);
     shown.erase(shown.find_last_not_of('0') + 1);
     if (shown.ends_with('.')) shown.pop_back();
     return shown;
 }
 
-std::string field_name(const table_view& table, std::uint32_t record) {
+static std::string field_name(const table_view& table, std::uint32_t record) {
     return std::string(table.text(table.get(record, field_rec::f_name)));
 }
 
-std::string object_name(const table_view& table, std::uint32_t record) {
+static std::string object_name(const table_view& table, std::uint32_t record) {
     return std::string(table.text(table.get(record, object_rec::o_name)));
 }
 
-std::string literal_text(const table_view& table, std::uint32_t operation) {
+static std::string literal_text(const table_view& table, std::uint32_t operation) {
     const std::uint32_t literal = table.get(operation, op_literal_operands::literal);
     const field_desc desc = table.get(operation, op_literal_operands::desc);
     if (!is_numeric(desc)) {
@@ -79,7 +81,7 @@ std::string literal_text(const table_view& table, std::uint32_t operation) {
     return number_text(number);
 }
 
-std::string comparison(int word) {
+static std::string comparison(int word) {
     static constexpr const char* signs[] = {"never", "=", ">", ">=", "<", "<=", "<>", "always"};
     std::string shown = signs[word >> 12 & 7];
     if (word & op_condition::like) shown = (word & op_condition::equal) ? "like" : "not-like";
@@ -91,7 +93,7 @@ std::string comparison(int word) {
     return shown;
 }
 
-std::string pushed_field(const table_view& table, std::uint32_t operation) {
+static std::string pushed_field(const table_view& table, std::uint32_t operation) {
     using operands = op_push_field_operands;
     std::string shown;
     if (const std::uint32_t prefix = table.get(operation, operands::object))
@@ -102,20 +104,20 @@ std::string pushed_field(const table_view& table, std::uint32_t operation) {
     return shown;
 }
 
-std::string pushed_text(const table_view& table, std::uint32_t operation) {
+static std::string pushed_text(const table_view& table, std::uint32_t operation) {
     const std::uint32_t item =
         table.header(op_header::h_text) + text_item::size * table.get(operation, op_text_operands::number);
     const std::string_view all = table.text(table.get(item, text_item::text));
     return "translated \"" + std::string(all.substr(0, table.get(operation, op_text_operands::desc))) + '"';
 }
 
-std::string choice(const table_view& table, std::uint32_t operation) {
+static std::string choice(const table_view& table, std::uint32_t operation) {
     return "choose(" + list_expression(table, table.get(operation, op_choose_operands::condition)) + ", " +
            list_expression(table, table.get(operation, op_choose_operands::when_true)) + ", " +
            list_expression(table, table.get(operation, op_choose_operands::when_false)) + ')';
 }
 
-std::string expression_operation(const table_view& table, std::uint32_t operation) {
+static std::string expression_operation(const table_view& table, std::uint32_t operation) {
     const int code = table.get(operation, op_record::code);
     switch (code) {
         case op_compare: return comparison(table.get(operation, op_condition::flags));
@@ -148,13 +150,13 @@ std::string expression_operation(const table_view& table, std::uint32_t operatio
 
 using places = std::map<std::uint32_t, int>;
 
-std::string target_text(const places& chain, std::uint32_t link) {
+static std::string target_text(const places& chain, std::uint32_t link) {
     const auto found = chain.find(link);
     return found == chain.end() ? "#elsewhere" : '#' + std::to_string(found->second);
 }
 
-std::string operand_text(const table_view& table, const operand& shown, std::uint32_t operation,
-                         const places& chain, int indent) {
+static std::string operand_text(const table_view& table, const operand& shown, std::uint32_t operation,
+                                const places& chain, int indent) {
     if (shown.kind == flags) {
         const int word = table.get(operation, be16_at{static_cast<std::uint16_t>(shown.at)});
         return word ? text_format("%x", word) : "";
@@ -175,7 +177,8 @@ std::string operand_text(const table_view& table, const operand& shown, std::uin
     return "";
 }
 
-std::string statement(const table_view& table, std::uint32_t operation, const places& chain, int indent) {
+static std::string statement(const table_view& table, std::uint32_t operation, const places& chain,
+                             int indent) {
     const int code = table.get(operation, op_record::code);
     std::string shown = operation_name(code);
     const auto operands = statement_operands.find(code);
@@ -189,8 +192,6 @@ std::string statement(const table_view& table, std::uint32_t operation, const pl
     }
     return shown;
 }
-
-}  // namespace
 
 std::string list_expression(const table_view& table, std::uint32_t chain) {
     std::string shown;

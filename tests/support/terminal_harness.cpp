@@ -17,11 +17,9 @@
 #include <stdexcept>
 #include <utility>
 
-namespace {
-
 using clock_type = std::chrono::steady_clock;
 
-[[noreturn]] void run(const std::vector<std::string>& command, const terminal_options& options) {
+[[noreturn]] static void run(const std::vector<std::string>& command, const terminal_options& options) {
     for (const char* name : {"LINES", "COLUMNS", "DISPLAY", "ZORTERM", "LC_ALL", "LC_CTYPE"}) unsetenv(name);
     setenv("LANG", "C.UTF-8", 1);
     setenv("TERM", options.term.c_str(), 1);
@@ -39,7 +37,7 @@ using clock_type = std::chrono::steady_clock;
     _exit(127);
 }
 
-void append_utf8(std::string& text, std::uint32_t code) {
+static void append_utf8(std::string& text, std::uint32_t code) {
     if (code < 0x80) {
         text += static_cast<char>(code);
     } else if (code < 0x800) {
@@ -51,7 +49,7 @@ void append_utf8(std::string& text, std::uint32_t code) {
 }
 
 // Whether a process of the session computes, or waits for a processor or the disk.
-bool is_at_work(pid_t session) {
+static bool is_at_work(pid_t session) {
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
         const pid_t process = std::atoi(entry.path().filename().c_str());
         if (process <= 0 || getsid(process) != session) continue;
@@ -65,14 +63,12 @@ bool is_at_work(pid_t session) {
     return false;
 }
 
-winsize size_of_window(const terminal_options& options) {
+static winsize size_of_window(const terminal_options& options) {
     return {.ws_row = static_cast<unsigned short>(options.rows),
             .ws_col = static_cast<unsigned short>(options.cols),
             .ws_xpixel = 0,
             .ws_ypixel = 0};
 }
-
-}  // namespace
 
 terminal::terminal(const std::vector<std::string>& command, const terminal_options& given) : options(given) {
     model = vterm_new(options.rows, options.cols);

@@ -10,6 +10,8 @@
 
 namespace fs = std::filesystem;
 
+namespace {
+
 // An installation of the programs as built, with a source to compile.
 struct compiler_window : testing::Test {
     fs::path directory;
@@ -34,6 +36,8 @@ struct compiler_window : testing::Test {
         return terminal(arguments, {.environment = {{"TALVEN", directory}}});
     }
 };
+
+}  // namespace
 
 TEST_F(compiler_window, shows_a_summary) {
     terminal user = start({"-sn", source("hello.spl", "PROCEDURE main MESSAGE \"Hello\" END-PROCEDURE\n")});

@@ -61,6 +61,8 @@ struct debugger : testing::Test {
     }
 };
 
+}  // namespace
+
 TEST_F(debugger, steps_into_and_over_routines_and_shows_and_sets_fields) {
     talk({{";", "Unknown command"},
           {";s", "main+1: detail"},
@@ -126,5 +128,3 @@ TEST(debugger_in_batch, never_stops) {
     program.compile("main", R"(PROCEDURE main MESSAGE "done" END-PROCEDURE)", "-dn");
     EXPECT_EQ(program.run_batch(), "done\n");
 }
-
-}  // namespace

@@ -11,16 +11,14 @@
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
-namespace {
+static di_window* form;
 
-di_window* form;
-
-void report(const char* what, int result, std::string_view text) {
+static void report(const char* what, int result, std::string_view text) {
     info_msg("%s %d [%.*s]", what, result, static_cast<int>(text.size()), text.data());
 }
 
-void edit(const char* what, std::uint32_t flags, int row, std::string_view text, int length, int height,
-          int width) {
+static void edit(const char* what, std::uint32_t flags, int row, std::string_view text, int length,
+                 int height, int width) {
     std::vector<char> buffer(200);
     text.copy(buffer.data(), text.size());
     int result = di_input_ex(form, flags, row, 10, buffer, length, 0, height, width);
@@ -29,15 +27,13 @@ void edit(const char* what, std::uint32_t flags, int row, std::string_view text,
     report(what, result, std::string_view(buffer.data()).substr(0, result > 0 ? result : buffer.size()));
 }
 
-void draw() {
+static void draw() {
     disp_text(form, di_fld_bold, 0, 2, "Customer caf\xE9");
     disp_text(form, di_fld_reverse, 0, 20, "late");
     disp_text(form, 0, 1, 2, "Name");
     disp_box(form, 0, 8, 1, 5, 30);
     disp_box(form, 0, 10, 1, 1, 30);
 }
-
-}  // namespace
 
 int main() {
     hooks.tidy_up = [](int status) {

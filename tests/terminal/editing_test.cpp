@@ -28,6 +28,8 @@ struct form_on_screen : terminal {
     }
 };
 
+}  // namespace
+
 TEST(form, stands_in_a_frame_and_its_lines_join) {
     form_on_screen user;
     EXPECT_EQ(user.text(3, 9, 42), "┌────────────────────────────────────────┐");
@@ -161,5 +163,3 @@ TEST(form, ends_when_its_terminal_is_gone) {
     user.hang_up();
     EXPECT_EQ(user.wait_for_end(), SIGHUP);
 }
-
-}  // namespace

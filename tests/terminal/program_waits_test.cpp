@@ -3,8 +3,6 @@
 
 #include "tests/support/screen_program.h"
 
-namespace {
-
 const std::string files = R"(FIELD i PIC 9
 OBJECT posted TYPE ISAM FILE "posted" RECORD i END-RECORD KEY IS i
 )";
@@ -55,5 +53,3 @@ TEST(program_waits, the_suspend_key_stops_neither_program_nor_child) {
     user.type(keys::enter);
     EXPECT_EQ(user.wait_for_end(), 0);
 }
-
-}  // namespace

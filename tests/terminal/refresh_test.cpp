@@ -103,8 +103,10 @@ struct random_windows {
     }
 };
 
+}  // namespace
+
 // What has changed in the window covers the screen.
-void cover(screen_cells& screen, const WINDOW* window) {
+static void cover(screen_cells& screen, const WINDOW* window) {
     for (int row = 0; row < window->lines; row++) {
         if (window->first_changed[row] == -1) continue;
         std::copy(window->line[row] + window->first_changed[row],
@@ -114,7 +116,11 @@ void cover(screen_cells& screen, const WINDOW* window) {
     }
 }
 
+namespace {
+
 struct refresh : testing::TestWithParam<const char*> {};
+
+}  // namespace
 
 TEST_P(refresh, shows_every_window_as_it_is) {
     unsetenv("ZORTERM");
@@ -146,5 +152,3 @@ TEST_P(refresh, shows_every_window_as_it_is) {
 // Not xterm: the model itself wraps too early after a repetition that ends beside the last column.
 INSTANTIATE_TEST_SUITE_P(terminals, refresh, testing::Values("vt100", "tmux", "linux"),
                          [](auto& one) { return std::string(one.param); });
-
-}  // namespace

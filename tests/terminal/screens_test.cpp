@@ -37,6 +37,8 @@ struct clerk : testing::TestWithParam<const char*> {
     }
 };
 
+}  // namespace
+
 TEST_P(clerk, fills_a_form) {
     step("", "Quit");
     EXPECT_TRUE(at_text("Form").reverse);
@@ -104,9 +106,13 @@ INSTANTIATE_TEST_SUITE_P(terminals, clerk,
                              return name;
                          });
 
+namespace {
+
 struct session : testing::Test {
     terminal user{{clerk_demo_path}};
 };
+
+}  // namespace
 
 TEST_F(session, is_whole_after_a_child_and_after_its_output) {
     user.wait_for("Quit");
@@ -224,5 +230,3 @@ TEST_F(session, ends_in_order_when_told_twice_that_the_line_is_gone) {
     kill(user.process(), SIGHUP);
     EXPECT_EQ(user.wait_for_end(), SIGHUP);
 }
-
-}  // namespace

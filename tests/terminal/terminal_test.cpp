@@ -17,6 +17,8 @@ const std::string demo = window_demo_path;
 
 struct shipped_terminal : testing::TestWithParam<const char*> {};
 
+}  // namespace
+
 TEST_P(shipped_terminal, shows_texts_attributes_and_lines) {
     terminal user({demo}, {.term = GetParam()});
     user.wait_for("size 24 by 80");
@@ -145,7 +147,7 @@ TEST(terminal, tells_why_it_cannot_start) {
     }
 }
 
-std::string all_but_the_keys(const terminal& user) {
+static std::string all_but_the_keys(const terminal& user) {
     std::string lines;
     for (int row = 0; row < 24; row++) lines += row == 10 ? "" : user.line(row) + "\n";
     return lines;
@@ -206,5 +208,3 @@ TEST(terminal, switches_to_wide_mode_and_back) {
     EXPECT_EQ(user.find("END").row, -1);
     EXPECT_NE(user.bytes().find("\033[?3l"), std::string::npos);
 }
-
-}  // namespace

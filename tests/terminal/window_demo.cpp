@@ -8,16 +8,14 @@
 #include "curses/keyboard.h"
 #include "lib/site/settings.h"
 
-namespace {
-
-void show(int row, int col, std::string_view text, int attributes = 0) {
+static void show(int row, int col, std::string_view text, int attributes = 0) {
     wmove(stdscr, row, col);
     wattrset(stdscr, attributes);
     waddstr(stdscr, text);
     wattrset(stdscr, 0);
 }
 
-void draw_first_screen() {
+static void draw_first_screen() {
     show(0, 0, "plain");
     show(1, 0, "underline", A_UNDERLINE);
     show(2, 0, "reverse", A_REVERSE);
@@ -38,7 +36,7 @@ void draw_first_screen() {
 }
 
 // Frames and fields keep their columns whatever the characters are made of.
-void draw_utf8() {
+static void draw_utf8() {
     show(0, 0, "na\xC3\xAFve caf\xC3\xA9  then |");
     show(1, 0, "\xE6\x97\xA5\xE6\x9C\xAC", A_UNDERLINE);
     for (int row = 0; row < 3; row++) {
@@ -48,20 +46,18 @@ void draw_utf8() {
     show(22, 0, "ready");
 }
 
-void run_child() {
+static void run_child() {
     tmp_endwin();
     if (std::system("stty -a | grep -o ' echo ' ; echo the child writes over the screen") != 0) std::exit(1);
 }
 
-void wide_text() {
+static void wide_text() {
     make_wide_scr();
     WINDOW* window = newwin(1, WCOLS, 11, 0);
     waddstr(window, std::string(static_cast<std::size_t>(WCOLS - 4), '.') + "END");
     wrefresh(window);
     delwin(window);
 }
-
-}  // namespace
 
 int main(int count, char** arguments) {
     std::string mode = count > 1 ? arguments[1] : "", file = count > 2 ? arguments[2] : "";

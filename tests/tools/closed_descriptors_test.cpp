@@ -12,9 +12,7 @@
 
 namespace fs = std::filesystem;
 
-namespace {
-
-bool is_binary(const fs::path& file) {
+static bool is_binary(const fs::path& file) {
     char start[4] = {};
     std::ifstream(file, std::ios::binary).read(start, sizeof start);
     return std::string_view(start, sizeof start) ==
@@ -23,7 +21,7 @@ bool is_binary(const fs::path& file) {
 }
 
 // What stands in the three places when the program ends; arguments that no program knows see to that.
-std::string standard_files_at_end_of(const fs::path& program) {
+static std::string standard_files_at_end_of(const fs::path& program) {
     constexpr unsigned most_seconds = 60;
     const pid_t child = fork();
     if (child == 0) {
@@ -52,8 +50,6 @@ std::string standard_files_at_end_of(const fs::path& program) {
     waitpid(child, &status, 0);
     return files;
 }
-
-}  // namespace
 
 TEST(installed_programs, fill_the_places_of_closed_standard_files) {
     setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // the search can't work in a traced process

@@ -32,6 +32,8 @@ struct data_tools : testing::Test {
     bool has(const std::string& name) const { return std::filesystem::exists(firm.directory / name); }
 };
 
+}  // namespace
+
 TEST_F(data_tools, objfiles_creates_resets_and_deletes) {
     terminal user = start("objfiles");
     answer(user, "Name of object:", "nothing\r");
@@ -118,5 +120,3 @@ TEST_F(data_tools, zorcopy_offers_another_directory_when_the_disk_is_full) {
     answer(user, "Directory 'nowhere' does not exist", "\rlarge\r");
     user.wait_until([&] { return has("large/ordersa.dif"); }, "the file in the other directory");
 }
-
-}  // namespace

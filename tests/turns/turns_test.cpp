@@ -18,11 +18,9 @@
 #include "tests/support/storm_setting.h"
 #include "tests/turns/model.h"
 
-namespace {
-
 // Does what its standard input says, one statement at a time, and answers with its error and what it has
 // read.
-std::string program_source() {
+static std::string program_source() {
     std::string source = R"(
 FIELD verb PIC XX  FIELD to-k PIC XX  FIELD to-s PIC XX
 FIELD k PIC XX  FIELD s PIC XX  FIELD n PIC 999 TYPE ZONED
@@ -93,6 +91,8 @@ PROCEDURE main
 END-PROCEDURE
 )";
 }
+
+namespace {
 
 // What a program answers, or that it waits.
 struct answer {
@@ -225,8 +225,10 @@ class clerk {
     }
 };
 
+}  // namespace
+
 // "G2 d i9" and the like: a verb, a dash for the second index, a key.
-std::vector<turn> parse(const std::string& text) {
+static std::vector<turn> parse(const std::string& text) {
     std::vector<turn> turns;
     std::istringstream words(text);
     for (std::string word; words >> word;) {
@@ -236,7 +238,7 @@ std::vector<turn> parse(const std::string& text) {
     return turns;
 }
 
-std::string random_program(std::mt19937& random) {
+static std::string random_program(std::mt19937& random) {
     static constexpr std::string_view statements[] = {"g",  "G", "G", "G-", "n",  "N", "N-", "P", "P-", "F",
                                                       "F-", "L", "c", "C",  "u",  "u", "m",  "m", "d",  "d",
                                                       "i",  "i", "E", "E-", "S-", "W", "V",  "x"};
@@ -249,6 +251,8 @@ std::string random_program(std::mt19937& random) {
     }
     return text + (!works ? "" : random() % 2 ? "t" : "r");
 }
+
+namespace {
 
 struct turns : logged_firm {
     static constexpr int record_length = 7;
@@ -417,6 +421,8 @@ constexpr std::pair<const char*, const char*> pairs[] = {
 
 struct where_the_file_is : turns, testing::WithParamInterface<bool> {};
 
+}  // namespace
+
 TEST_P(where_the_file_is, every_order_of_two_programs_does_what_it_should) {
     ASSERT_NO_FATAL_FAILURE(start(GetParam()));
     bool good = true;
@@ -428,5 +434,3 @@ TEST_P(where_the_file_is, every_order_of_two_programs_does_what_it_should) {
     std::cout << orders << " orders\n";
 }
 INSTANTIATE_TEST_SUITE_P(here_and_on_a_server, where_the_file_is, testing::Bool());
-
-}  // namespace

@@ -120,6 +120,8 @@ struct x_window : testing::Test {
 
 using colours = std::set<unsigned long>;
 
+}  // namespace
+
 TEST_F(x_window, takes_a_customer_by_keys_pointer_and_menu_bar_and_widens) {
     terminal shell = start();
     await_form();
@@ -183,5 +185,3 @@ END-PROCEDURE)");
     EXPECT_NE(shell.wait_for_end(), 0);
     EXPECT_EQ(program.run_batch("listing"), "");
 }
-
-}  // namespace

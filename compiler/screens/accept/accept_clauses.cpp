@@ -8,20 +8,20 @@
 #include "compiler/statements/key_clauses.h"
 #include "display/keys.h"
 
-namespace {
-
 using rec = accept_rec;
 using look = display_item_rec;
 
-bool in_validations() {
+static bool in_validations() {
     return val_f != 0;
 }
 
-bool has_numeric_field(const accept_in_progress& accept) {
+static bool has_numeric_field(const accept_in_progress& accept) {
     return is_numeric(get_code(accept.get(rec::field), field_rec::f_desc));
 }
 
 // --- clauses that only set bits ---
+
+namespace {
 
 struct bits_clause {
     word_id keyword;
@@ -52,7 +52,9 @@ constexpr bits_clause bits_clauses[] = {
     {kw_fixed_width_font, rec::attributes, look::fixed_width},
 };
 
-bool read_bits_clause(accept_in_progress& accept) {
+}  // namespace
+
+static bool read_bits_clause(accept_in_progress& accept) {
     const auto clause = std::ranges::find(bits_clauses, wordid, &bits_clause::keyword);
     if (clause == std::end(bits_clauses)) return false;
     conflict_if(accept.get(clause->place) & clause->excluded);
@@ -60,19 +62,19 @@ bool read_bits_clause(accept_in_progress& accept) {
     return true;
 }
 
-void case_clause(accept_in_progress& accept, int flag, int opposite) {
+static void case_clause(accept_in_progress& accept, int flag, int opposite) {
     if (!in_validations() || !accept.has_flag(opposite)) accept.add_flags(flag);
 }
 
 // --- how the value is shown and padded ---
 
-void place_clause(accept_in_progress& accept) {
+static void place_clause(accept_in_progress& accept) {
     conflict_if(accept.get(rec::row) != 0 || accept.get(rec::column) != 0);
     get_coords(accept.at(rec::row), true);
     check_review_coords(accept.at(rec::row), true);
 }
 
-void picture_clause(accept_in_progress& accept) {
+static void picture_clause(accept_in_progress& accept) {
     picture_form form;
     std::uint8_t dropped[3];
     const picture_kind kind = dopic(form, accept.have_picture ? dropped : accept.at(rec::mask));
@@ -88,7 +90,7 @@ void picture_clause(accept_in_progress& accept) {
     if (form.dr) accept.add_flags(rec::sign_dr);
 }
 
-void blank_clause(accept_in_progress& accept, bool& blank) {
+static void blank_clause(accept_in_progress& accept, bool& blank) {
     conflict_if(accept.get(rec::mask) != 0);
     if (is_numeric(accept.get(rec::desc)))
         blank = true;
@@ -96,7 +98,7 @@ void blank_clause(accept_in_progress& accept, bool& blank) {
         outerr(ce_field_must_be_numeric);
 }
 
-void justify_clause(accept_in_progress& accept) {
+static void justify_clause(accept_in_progress& accept) {
     if (already_given(accept.get(rec::fill))) return;
     if (has_numeric_field(accept)) err_msg("Can only justify an alpha field");
     accept.put(rec::fill, ' ');
@@ -104,7 +106,7 @@ void justify_clause(accept_in_progress& accept) {
 }
 
 // 0 after an error.
-char fill_character() {
+static char fill_character() {
     switch (getword()) {
         case kw_space: return ' ';
         case kw_zero: return '0';
@@ -115,7 +117,7 @@ char fill_character() {
     }
 }
 
-void fill_clause(accept_in_progress& accept) {
+static void fill_clause(accept_in_progress& accept) {
     const bool dropped = already_given(accept.get(rec::fill));
     if (!dropped && has_numeric_field(accept)) err_msg("Can only fill an alpha field");
     take_is();
@@ -128,7 +130,7 @@ void fill_clause(accept_in_progress& accept) {
     if (leading) accept.add_flags(rec::fill_left);
 }
 
-void colour_clause(accept_in_progress& accept) {
+static void colour_clause(accept_in_progress& accept) {
     const colour_result result =
         docolor(accept.at(rec::foreground), accept.at(rec::background), {.keys_may_follow = true});
     if (result == colour_result::function_key_follows) on_key_clause(accept);
@@ -136,7 +138,7 @@ void colour_clause(accept_in_progress& accept) {
 
 // --- texts ---
 
-void title_clause(accept_in_progress& accept) {
+static void title_clause(accept_in_progress& accept) {
     const bool in_grid = (get_code(compiling.scr, screen_rec::s_review) & screen_rec::data_grid) &&
                          compiling.in_detail == detail_section;
     const bool ignored = wordid == kw_column_title && !in_grid;
@@ -152,7 +154,7 @@ void title_clause(accept_in_progress& accept) {
     check_review_coords(accept.at(rec::row), true);
 }
 
-void help_clause(accept_in_progress& accept) {
+static void help_clause(accept_in_progress& accept) {
     std::uint8_t unused[3];
     if (already_given(accept.get(rec::help)))
         text_clause(unused, text_untranslated, ce_alpha_expression_required);
@@ -160,7 +162,7 @@ void help_clause(accept_in_progress& accept) {
         text_clause(accept.at(rec::help), text_help, ce_alpha_expression_required);
 }
 
-void help_context_clause(accept_in_progress& accept) {
+static void help_context_clause(accept_in_progress& accept) {
     std::uint8_t unused[3];
     const bool dropped = in_validations() && accept.get(rec::help_context) != 0;
     text_clause(dropped ? unused : accept.at(rec::help_context), text_untranslated,
@@ -170,7 +172,7 @@ void help_context_clause(accept_in_progress& accept) {
 
 // --- values ---
 
-void default_clause(accept_in_progress& accept) {
+static void default_clause(accept_in_progress& accept) {
     const bool dropped = already_given(accept.get(rec::default_value));
     take_is();
     code_link chain = 0;
@@ -179,7 +181,7 @@ void default_clause(accept_in_progress& accept) {
     accept.add_flags(rec::optional);
 }
 
-bool listed_value(code_link field, code_link entry, be24_at place) {
+static bool listed_value(code_link field, code_link entry, be24_at place) {
     code_link chain = 0;
     if (!field_value_chain(field, chain, ce_literal_not_compatible)) {
         missing_fault(ce_literal_expected);
@@ -190,12 +192,12 @@ bool listed_value(code_link field, code_link entry, be24_at place) {
 }
 
 // UPPER-CASE and LOWER-CASE are functions, too, and so no clause words.
-bool ends_value_list() {
+static bool ends_value_list() {
     peek_word();
     return ends_statement() || is_clause_word() || wordid == kw_upper_case || wordid == kw_lower_case;
 }
 
-void value_list_clause(accept_in_progress& accept, be24_at place) {
+static void value_list_clause(accept_in_progress& accept, be24_at place) {
     std::uint8_t unused[3] = {};
     std::uint8_t* const head = already_given(accept.get(place)) ? unused : accept.at(place);
     const code_link field = accept.get(rec::field);
@@ -210,12 +212,12 @@ void value_list_clause(accept_in_progress& accept, be24_at place) {
     } while (!ends_value_list());
 }
 
-void number_clause(accept_in_progress& accept, be24_at place, int limit) {
+static void number_clause(accept_in_progress& accept, be24_at place, int limit) {
     take_is();
     put_nexpr(accept.at(place), limit);
 }
 
-void tag_clause(accept_in_progress& accept) {
+static void tag_clause(accept_in_progress& accept) {
     take_is();
     getword();
     if (is_whole_number(1, 0xFFFF, ce_numeric_value_invalid))
@@ -223,6 +225,8 @@ void tag_clause(accept_in_progress& accept) {
 }
 
 // --- ON ---
+
+namespace {
 
 struct key_word {
     word_id keyword;
@@ -234,13 +238,15 @@ constexpr key_word key_words[] = {{kw_down_arrow, di_key_down},
                                   {kw_up_arrow, di_key_up},
                                   {kw_help_key, di_key_help}};
 
-bool has_block_for(const accept_in_progress& accept, di_key_code key) {
+}  // namespace
+
+static bool has_block_for(const accept_in_progress& accept, di_key_code key) {
     for (const code_link entry : code_list(accept.get(rec::on_keys), on_key_rec::next))
         if (static_cast<std::int16_t>(get_code(entry, on_key_rec::key)) == key) return true;
     return false;
 }
 
-void key_block(accept_in_progress& accept, di_key_code key) {
+static void key_block(accept_in_progress& accept, di_key_code key) {
     const bool taken =
         key == di_key_help ? std::exchange(accept.have_help_key, true) : has_block_for(accept, key);
     conflict_if(taken);
@@ -256,7 +262,7 @@ void key_block(accept_in_progress& accept, di_key_code key) {
 // --- dispatch ---
 
 // Clauses that only make sense in a program.
-void program_clause(accept_in_progress& accept) {
+static void program_clause(accept_in_progress& accept) {
     if (in_validations())
         statement_fault(ce_not_in_dictionary);
     else if (wordid == kw_at_sign)
@@ -268,7 +274,7 @@ void program_clause(accept_in_progress& accept) {
                     compiling.procaccept);
 }
 
-void read_clause(accept_in_progress& accept) {
+static void read_clause(accept_in_progress& accept) {
     if (read_bits_clause(accept)) return;
     switch (wordid) {
         case kw_at_sign:
@@ -316,8 +322,6 @@ void read_clause(accept_in_progress& accept) {
         default: statement_fault(ce_clause_invalid);
     }
 }
-
-}  // namespace
 
 void on_key_clause(accept_in_progress& accept) {
     if (in_validations()) {

@@ -6,12 +6,10 @@
 #include "language/accept_clauses.h"
 #include "tests/support/statement_test_source.h"
 
-namespace {
-
 using rec = accept_rec;
 
 // The statements stand in a routine with the header given.
-std::string program(const std::string& statements, const std::string& header = "SCREEN r FORM-ENTRY") {
+static std::string program(const std::string& statements, const std::string& header = "SCREEN r FORM-ENTRY") {
     return "OBJECT cust TYPE INDEXED RECORD code PIC 9999 town PIC X(10) zip PIC X(5) END-RECORD "
            "KEY code UNIQUE KEY town code\n"
            "OBJECT log1 TYPE SEQUENTIAL RECORD txt PIC X(14) END-RECORD\n"
@@ -20,7 +18,7 @@ std::string program(const std::string& statements, const std::string& header = "
 }
 
 // The records of the inputs in a routine's DETAIL.
-std::vector<std::uint32_t> records_of(const test_source& source, std::uint32_t routine) {
+static std::vector<std::uint32_t> records_of(const test_source& source, std::uint32_t routine) {
     std::vector<std::uint32_t> records;
     for (std::uint32_t op :
          table_list(source.table, source.table.get(routine, screen_rec::s_detail), op_record::next)) {
@@ -31,15 +29,14 @@ std::vector<std::uint32_t> records_of(const test_source& source, std::uint32_t r
     return records;
 }
 
-}  // namespace
-
 // The screen painter goes by the list.
 TEST(accept, takes_the_clauses_of_the_list_and_no_others) {
     for (const verb_entry& verb : verb_table) {
         const bool starts_clause = (verb.id & spl_classes.endclause) && !(verb.id & spl_classes.endstat);
         if (!starts_clause || verb.id == kw_edit) continue;  // EDIT has a message of its own
         const std::string messages = messages_of(program("ACCEPT txt " + std::string(verb.text)));
-        const bool is_listed = std::ranges::find(accept_clause_words, verb.id) != std::end(accept_clause_words);
+        const bool is_listed =
+            std::ranges::find(accept_clause_words, verb.id) != std::end(accept_clause_words);
         EXPECT_NE(messages.starts_with("ERROR  Invalid clause"), is_listed) << verb.text;
     }
 }

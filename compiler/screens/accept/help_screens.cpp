@@ -54,18 +54,20 @@ struct inner_routine {
     inner_routine(const inner_routine&) = delete;
 };
 
-bool has_numbers(code_link field) {
+}  // namespace
+
+static bool has_numbers(code_link field) {
     return is_numeric(get_code(field, field_rec::f_desc));
 }
 
 // --- clauses; false gives the help screen up ---
 
-bool skip_statement() {
+static bool skip_statement() {
     nextstat();
     return false;
 }
 
-bool showing_clause(help_screen& help) {
+static bool showing_clause(help_screen& help) {
     conflict_if(!help.columns.empty());
     take_is();
     while (skip_word(w_name)) {
@@ -84,7 +86,7 @@ bool showing_clause(help_screen& help) {
     return true;
 }
 
-bool using_clause(help_screen& help) {
+static bool using_clause(help_screen& help) {
     take_is();
     if (getword() != w_name) {
         missing_fault(ce_field_name_expected);
@@ -97,14 +99,14 @@ bool using_clause(help_screen& help) {
     return true;
 }
 
-bool occurs_clause(help_screen& help) {
+static bool occurs_clause(help_screen& help) {
     take_is();
     const bool is_number = getword() == w_number;
     if (is_whole_number(1, most_rows, ce_numeric_literal_expected)) help.rows = static_cast<int>(word_num);
     return is_number;
 }
 
-bool read_clauses(help_screen& help) {
+static bool read_clauses(help_screen& help) {
     for (bool good = true; good;) {
         switch (getword()) {
             case kw_at_sign:
@@ -123,12 +125,12 @@ bool read_clauses(help_screen& help) {
 
 // --- checks ---
 
-bool refused(std::string_view reason, std::string_view argument = {}) {
+static bool refused(std::string_view reason, std::string_view argument = {}) {
     err_msg(reason, argument);
     return false;
 }
 
-bool place_window(help_screen& help) {
+static bool place_window(help_screen& help) {
     if (is_chain(help.get(screen_rec::s_window)) || is_chain(help.get(screen_rec::s_window_left)))
         return refused("HELP-SCREEN window coordinates cannot be expressions");
     if (help.get(screen_rec::s_window) == 0) {
@@ -147,12 +149,12 @@ bool place_window(help_screen& help) {
     return true;
 }
 
-bool in_help_object(const help_screen& help, code_link field, code_link prefix) {
+static bool in_help_object(const help_screen& help, code_link field, code_link prefix) {
     if ((prefix == 0 || prefix == help.primary()) && in_object(help.primary(), field)) return true;
     return refused("Field not contained in help object", name_of_field(field));
 }
 
-bool check_fields(help_screen& help) {
+static bool check_fields(help_screen& help) {
     if (help.columns_object != 0 && help.columns_object != help.primary()) {
         outerr(ce_prefixes_not_consistent);
         return false;
@@ -167,7 +169,7 @@ bool check_fields(help_screen& help) {
                                [&](const column& shown) { return in_help_object(help, shown.field, 0); });
 }
 
-bool is_complete(help_screen& help) {
+static bool is_complete(help_screen& help) {
     if (help.primary() == 0) return refused("No PRIMARY clause for HELP-SCREEN");
     if (help.columns.empty()) return refused("No SHOWING clause for HELP-SCREEN");
     return place_window(help) && check_fields(help);
@@ -176,7 +178,7 @@ bool is_complete(help_screen& help) {
 // --- the screen's statements ---
 
 // IF SCREEN-MODE = select  SET accepted = returned  EXIT  END-IF
-void emit_selection(const help_screen& help) {
+static void emit_selection(const help_screen& help) {
     const code_link test = genop(op_if);
     startproc();
     push_function(fn_screen_mode, 0);
@@ -195,7 +197,7 @@ void emit_selection(const help_screen& help) {
 }
 
 // Returns the columns that it takes.
-int emit_column(const help_screen& help, const column& shown, int at) {
+static int emit_column(const help_screen& help, const column& shown, int at) {
     const int top = help.get(screen_rec::s_window);
     accept_in_progress accept = new_accept(genop(op_accept), {shown.field, help.own_prefix()});
     compiling.procaccept = accept.operation;
@@ -210,7 +212,7 @@ int emit_column(const help_screen& help, const column& shown, int at) {
     return std::max<int>(static_cast<int>(shown.title.size()), accept.get(accept_rec::width));
 }
 
-void emit_detail(const help_screen& help) {
+static void emit_detail(const help_screen& help) {
     const int left = help.get(screen_rec::s_window_left);
     startproc();
     emit_selection(help);
@@ -223,7 +225,7 @@ void emit_detail(const help_screen& help) {
 }
 
 // The record is saved before the list and restored when the user leaves without choosing.
-void emit_before_and_after(const help_screen& help) {
+static void emit_before_and_after(const help_screen& help) {
     const code_link box = getbss(box_rec::size);
     box_around_window(box);
     startproc();
@@ -235,14 +237,12 @@ void emit_before_and_after(const help_screen& help) {
     put_code(help.screen, screen_rec::s_after, endproc());
 }
 
-void open_screen(const help_screen& help) {
+static void open_screen(const help_screen& help) {
     help.put(screen_rec::s_flags, screen_rec::screen);
     help.put(screen_rec::s_review, screen_rec::has_review | screen_rec::from_start | screen_rec::data_grid |
                                        screen_rec::referenced);
     for (const char* mode : {"~-select", "find", "next-scr", "prev-scr", "next", "prev"}) add_mod_ml(mode);
 }
-
-}  // namespace
 
 void help_screen_clause(accept_in_progress& accept) {
     conflict_if(std::exchange(accept.have_help_key, true));

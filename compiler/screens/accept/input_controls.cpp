@@ -17,9 +17,11 @@ struct control_kind {
     be24_at help, default_value, validations, before_block, when;
 };
 
+}  // namespace
+
 template <class Record>
-constexpr control_kind kind_of(word_id keyword, word_id end, word_id before, word_id end_before,
-                               op_code code) {
+static constexpr control_kind kind_of(word_id keyword, word_id end, word_id before, word_id end_before,
+                                      op_code code) {
     return {keyword,
             end,
             before,
@@ -37,6 +39,9 @@ constexpr control_kind kind_of(word_id keyword, word_id end, word_id before, wor
             Record::before,
             Record::when};
 }
+
+namespace {
+
 constexpr control_kind check_box = kind_of<check_box_rec>(kw_check_box, kw_end_check_box, kw_before_check_box,
                                                           kw_end_before_check_box, op_check_box);
 constexpr control_kind radio_group =
@@ -51,11 +56,13 @@ struct control {
     std::uint8_t* at(be24_at place) const { return code_at(record, place); }
 };
 
-bool has_review_area() {
+}  // namespace
+
+static bool has_review_area() {
     return get_code(compiling.scr, screen_rec::s_review) & screen_rec::has_review;
 }
 
-void check_context(const control_kind& kind) {
+static void check_context(const control_kind& kind) {
     constexpr int first_version_with_controls = 5;
     if (compiling.in_if != 0) outerr(ce_statement_not_conditional);
     max_opt_ver(first_version_with_controls);
@@ -70,7 +77,7 @@ void check_context(const control_kind& kind) {
     if (kind.operation == op_check_box && has_review_area()) warning(ce_invalid_in_review);
 }
 
-std::optional<control> open_control(const control_kind& kind) {
+static std::optional<control> open_control(const control_kind& kind) {
     check_context(kind);
     const std::optional<input_target> target = read_input_target();
     if (!target) return std::nullopt;
@@ -87,7 +94,7 @@ std::optional<control> open_control(const control_kind& kind) {
 }
 
 // A second one ends the statement.
-void value_clause(const control& input, std::initializer_list<be24_at> places) {
+static void value_clause(const control& input, std::initializer_list<be24_at> places) {
     if (get_code(input.record, *places.begin()) != 0) {
         statement_fault(ce_clause_duplicate);
         return;
@@ -100,7 +107,7 @@ void value_clause(const control& input, std::initializer_list<be24_at> places) {
     }
 }
 
-bool common_clause(const control& input) {
+static bool common_clause(const control& input) {
     const control_kind& kind = input.kind;
     if (wordid == kind.before) {
         input_block(input.at(kind.before_block), kind.end_before, "END missing",
@@ -119,11 +126,11 @@ bool common_clause(const control& input) {
     }
 }
 
-bool has_place(const std::uint8_t* record) {
+static bool has_place(const std::uint8_t* record) {
     return get(record, coord_rec::row) != 0 && get(record, coord_rec::column) != 0;
 }
 
-void check_box_clause(const control& box) {
+static void check_box_clause(const control& box) {
     if (common_clause(box)) return;
     switch (wordid) {
         case kw_value: value_clause(box, {check_box_rec::checked, check_box_rec::unchecked}); break;
@@ -143,7 +150,7 @@ void check_box_clause(const control& box) {
 using place = std::array<std::uint8_t, coord_rec::size>;
 
 // The value starts with the next word. The first button has the group's own operation.
-void radio_value(const control& group, const place& where, bool first) {
+static void radio_value(const control& group, const place& where, bool first) {
     code_link value = 0;
     if (!field_value_chain(group.field(), value, ce_value_not_compatible)) {
         nextstat();
@@ -161,8 +168,6 @@ void radio_value(const control& group, const place& where, bool first) {
     else
         err_msg("TITLE expected", word);
 }
-
-}  // namespace
 
 void do_check_box() {
     const std::optional<control> box = open_control(check_box);

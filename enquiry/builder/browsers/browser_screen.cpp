@@ -48,11 +48,11 @@ constexpr screen_layout layouts[] = {
 };
 constexpr int subject_end = 68;
 
-const screen_layout& layout_of(browsed kind) {
+}  // namespace
+
+static const screen_layout& layout_of(browsed kind) {
     return layouts[static_cast<int>(kind)];
 }
-
-}  // namespace
 
 browser_screen::browser_screen(di_window* in, browsed what, const browsed_dictionary& source)
     : pick_screen(in), dictionary(source), kind(what) {

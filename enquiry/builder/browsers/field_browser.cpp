@@ -9,24 +9,24 @@
 
 namespace zorenq {
 
-namespace {
-
-bool stands_for(const enq_field& node, const browse_field& field) {
+static bool stands_for(const enq_field& node, const browse_field& field) {
     return node.name == field.name && node.occurrence == field.occurrence;
 }
 
 // Of several under different aliases, one that is selected.
-enq_field* node_of(const browse_field& field) {
+static enq_field* node_of(const browse_field& field) {
     enq_field* found = nullptr;
     for (enq_field& node : enq.fields)
         if (stands_for(node, field) && (!found || (node.selected && !found->selected))) found = &node;
     return found;
 }
 
-bool is_selected(const browse_field& field) {
+static bool is_selected(const browse_field& field) {
     const enq_field* node = node_of(field);
     return node && node->selected;
 }
+
+namespace {
 
 struct field_browser {
     browser_screen screen;
@@ -44,6 +44,8 @@ struct field_browser {
     void calculate();
     bool serve(int command);
 };
+
+}  // namespace
 
 void field_browser::load() {
     const int dictionary = screen.dictionary.number();
@@ -165,8 +167,6 @@ bool field_browser::serve(int command) {
     }
     return true;
 }
-
-}  // namespace
 
 bool show_object(di_window* window, const browsed_dictionary& dictionary, const std::string& object,
                  insert_walk& walk) {

@@ -12,20 +12,18 @@
 
 namespace zorenq {
 
-namespace {
-
 constexpr int browser_rows = 23;
 
 // Where the user was last.
-browsed_dictionary dictionary_in_use;
-int last_object = 0;
+static browsed_dictionary dictionary_in_use;
+static int last_object = 0;
 
-bool is_entry_of(const enq_object& entry, std::string_view object) {
+static bool is_entry_of(const enq_object& entry, std::string_view object) {
     return entry.name == object || entry.object == object;
 }
 
 // False, after a message, when one of them can't be a name.
-bool check_aliases(text_lines& aliases) {
+static bool check_aliases(text_lines& aliases) {
     for (std::string& alias : aliases) {
         alias = std::string(trimmed(alias));
         if (checkname(alias) == 0) continue;
@@ -36,7 +34,7 @@ bool check_aliases(text_lines& aliases) {
 }
 
 // Its fields go with it: no list would show them any more, and the runner would refuse them.
-void remove_alias(const std::string& object, const std::string& alias) {
+static void remove_alias(const std::string& object, const std::string& alias) {
     remove_object(object, alias);
     const auto is_its = [&](const enq_field& field) { return field.qualifier() == alias; };
     for (auto field = enq.fields.begin();
@@ -44,7 +42,7 @@ void remove_alias(const std::string& object, const std::string& alias) {
         remove_field(*field);
 }
 
-void ask_alias(const std::string& object) {
+static void ask_alias(const std::string& object) {
     constexpr int rows = 22, columns = 44;
     const window_owner window = open_builder_window(rows, columns, 1, (DISP_COLS - columns) / 2);
     if (!window) return;
@@ -63,7 +61,7 @@ void ask_alias(const std::string& object) {
     viewchange = true;
 }
 
-void auto_select(const std::string& object, int dictionary) {
+static void auto_select(const std::string& object, int dictionary) {
     add_object(object);
     for (const browse_field& field :
          fields_to_offer(dictionary, object, false).value_or(std::vector<browse_field>()))
@@ -72,7 +70,7 @@ void auto_select(const std::string& object, int dictionary) {
 }
 
 // An object without a selected field leaves the enquiry; its aliases stay.
-void drop_unused(const std::string& object) {
+static void drop_unused(const std::string& object) {
     for (enq_object& entry : enq.objects) {
         if (!is_entry_of(entry, object)) continue;
         viewchange = true;
@@ -87,6 +85,8 @@ void drop_unused(const std::string& object) {
     }
 }
 
+namespace {
+
 struct object_browser {
     browser_screen screen;
     view_mode mode;
@@ -99,6 +99,8 @@ struct object_browser {
     bool serve(int command);
     void run();
 };
+
+}  // namespace
 
 void object_browser::load() {
     info_str(text_of(builder_text::loading));
@@ -184,8 +186,6 @@ void object_browser::run() {
     while (!walk.is_over() && serve(screen.next_command(hint))) {
     }
 }
-
-}  // namespace
 
 bool view(view_start start, view_mode mode) {
     viewchange = false;

@@ -49,10 +49,14 @@ constexpr panel_label key_headings[] = {
     {field_word, 2, 33, title_look},
 };
 
-void show_labels(di_window* window, std::span<const panel_label> labels) {
+}  // namespace
+
+static void show_labels(di_window* window, std::span<const panel_label> labels) {
     for (const panel_label& label : labels)
         disp_text(window, label.look, label.row, label.column, text_of(label.text));
 }
+
+namespace {
 
 struct value_writer {
     di_window* window;
@@ -74,7 +78,9 @@ struct type_figures {
     char sign = ' ';
 };
 
-type_figures figures_of(column_type type, field_desc desc) {
+}  // namespace
+
+static type_figures figures_of(column_type type, field_desc desc) {
     const auto numeric = [&](std::string_view name) {
         return type_figures{name, integer_digits(desc) + decimals(desc), decimals(desc),
                             desc & fd_signed ? 'Y' : 'N'};
@@ -91,7 +97,7 @@ type_figures figures_of(column_type type, field_desc desc) {
     }
 }
 
-void show_field_values(value_writer show, const std::uint8_t* field) {
+static void show_field_values(value_writer show, const std::uint8_t* field) {
     const type_figures type = figures_of(get(field, dict_field::fld_type), get(field, dict_field::fld_desc));
     show.text(15, 21, 30, get(field, dict_field::fld_name));
     show.text(17, 21, 36, get(field, dict_field::fld_doc));
@@ -106,7 +112,7 @@ void show_field_values(value_writer show, const std::uint8_t* field) {
     show.number(17, 69, get(field, dict_field::fld_old_id));
 }
 
-void show_object_values(value_writer show, const std::uint8_t* object) {
+static void show_object_values(value_writer show, const std::uint8_t* object) {
     show.text(15, 23, 30, get(object, dict_object::obj_name));
     show.text(16, 23, 40, get(object, dict_object::obj_doc));
     show.text(17, 23, 40, get(object, dict_object::obj_file));
@@ -120,11 +126,9 @@ void show_object_values(value_writer show, const std::uint8_t* object) {
 }
 
 // False when the user wants to see no more.
-bool acknowledged() {
+static bool acknowledged() {
     return press_return(nullptr) != di_key_cancel;
 }
-
-}  // namespace
 
 std::string cant_access(browsed kind, std::string_view name) {
     return text_format("%s '%s'", text_of(kind == browsed::objects ? cant_access_object : cant_access_field),

@@ -13,8 +13,6 @@
 
 namespace zorenq {
 
-namespace {
-
 using enum builder_text;
 
 constexpr list_command commands[] = {
@@ -24,17 +22,17 @@ constexpr list_command commands[] = {
 };
 constexpr int window_columns = 50, window_column = 15, name_width = 45;
 
-bool is_directory(const std::string& path) {
+static bool is_directory(const std::string& path) {
     std::error_code error;
     return std::filesystem::is_directory(path, error);
 }
 
-bool may_enter(const std::string& path) {
+static bool may_enter(const std::string& path) {
     return ::access(path.c_str(), R_OK | X_OK) == 0;
 }
 
 // From the root, without "." and ".." and without a separator at its end.
-std::string plain_path(const std::string& path) {
+static std::string plain_path(const std::string& path) {
     const bool is_absolute = path.starts_with('/');
     const std::filesystem::path whole = is_absolute ? path : make_absolute_file(current_directory(), path);
     std::string plain = whole.lexically_normal();
@@ -42,7 +40,7 @@ std::string plain_path(const std::string& path) {
     return plain;
 }
 
-std::vector<file_entry> load_dir(const std::string& directory) {
+static std::vector<file_entry> load_dir(const std::string& directory) {
     std::vector<file_entry> entries{{".."}};
     for (const std::string& name : directory_names(directory))
         if (name != "." && name != ".." && is_directory(make_absolute_file(directory, name)))
@@ -50,13 +48,13 @@ std::vector<file_entry> load_dir(const std::string& directory) {
     return entries;
 }
 
-field_verdict jump_dir_field(const std::string& path) {
+static field_verdict jump_dir_field(const std::string& path) {
     if (is_directory(path) && may_enter(path)) return field_verdict::accepted;
     message_str(text_of(is_directory(path) ? invalid_path : not_a_directory));
     return field_verdict::refused;
 }
 
-std::optional<std::string> jump_dir() {
+static std::optional<std::string> jump_dir() {
     std::string path;
     screen_text prompt[] = {{.row = 1, .col = 1, .text_number = static_cast<int>(new_path_prompt)}};
     screen_field field[] = {{.row = 3, .col = 1, .value = &path, .width = 78, .validate = jump_dir_field}};
@@ -71,8 +69,6 @@ std::optional<std::string> jump_dir() {
             return path;  // the form can be finished before the field is checked
     }
 }
-
-}  // namespace
 
 bool do_chdir(std::string& directory, bool change) {
     const window_owner window =

@@ -16,8 +16,6 @@
 
 namespace zorenq {
 
-namespace {
-
 using enum builder_text;
 
 constexpr list_command commands[] = {
@@ -35,14 +33,14 @@ constexpr list_command commands[] = {
 };
 constexpr int name_width = 35, line_width = 72;
 
-std::string just_created;  // the list opens on it next time
+static std::string just_created;  // the list opens on it next time
 
-std::string path_of(std::string_view name) {
+static std::string path_of(std::string_view name) {
     return make_absolute_file(builder.query_directory, name);
 }
 
 // The comment that a file begins with. None, with `errno`, when it can't be opened.
-std::optional<std::string> description_of(const std::string& path) {
+static std::optional<std::string> description_of(const std::string& path) {
     std::ifstream file(path);
     if (!file) return std::nullopt;
     char line[100] = {};
@@ -51,7 +49,7 @@ std::optional<std::string> description_of(const std::string& path) {
     return std::string(text.starts_with("//") ? text.substr(2) : "");
 }
 
-std::vector<file_entry> get_enqfile() {
+static std::vector<file_entry> get_enqfile() {
     std::vector<file_entry> files;
     for (const std::string& name : directory_names(builder.query_directory)) {
         if (name.find(enquiry_extension) == std::string::npos) continue;
@@ -67,31 +65,31 @@ std::vector<file_entry> get_enqfile() {
     return files;
 }
 
-void load(name_list& list) {
+static void load(name_list& list) {
     list.show_directory(queries_in, builder.query_directory);
     list.entries = get_enqfile();
 }
 
 template <class Test>
-void go_to_first(name_list& list, Test test) {
+static void go_to_first(name_list& list, Test test) {
     const auto found = std::ranges::find_if(list.entries, test, &file_entry::name);
     if (found != list.entries.end()) list.go_to(static_cast<int>(found - list.entries.begin()));
 }
 
-void find(name_list& list) {
+static void find(name_list& list) {
     const auto typed = ask_name_to_find(text_of(find_name_prompt));
     if (!typed) return;
     go_to_first(list, [&](const std::string& name) { return lower_case(name) >= lower_case(*typed); });
 }
 
-void do_remove(name_list& list, const std::string& name) {
+static void do_remove(name_list& list, const std::string& name) {
     if (confirm(text_format("%s %s ?", text_of(remove_file), name.c_str()), false) != confirm_yes) return;
     if (unlink_rightly_named(path_of(name)) != 0)
         message("%s '%s': %s", text_of(cant_remove_file), name.c_str(), std::strerror(errno));
     load(list);
 }
 
-void edit(file_entry& entry) {
+static void edit(file_entry& entry) {
     const std::string path = path_of(entry.name);
     run_editor(path);
     if (const auto description = description_of(path))
@@ -101,7 +99,7 @@ void edit(file_entry& entry) {
 }
 
 // Gives the enquiry that is to be opened, if any.
-std::optional<std::string> serve(name_list& list, builder_text command) {
+static std::optional<std::string> serve(name_list& list, builder_text command) {
     file_entry* const entry = list.current();
     if (!entry && command != add_file && command != directory_label && command != others_command) {
         message_str(text_of(no_enquiry_files));
@@ -124,8 +122,6 @@ std::optional<std::string> serve(name_list& list, builder_text command) {
     }
     return std::nullopt;
 }
-
-}  // namespace
 
 std::optional<std::string> file_manager() {
     const window_owner window = open_builder_window(name_list::rows, DISP_COLS, name_list::screen_row, 0,

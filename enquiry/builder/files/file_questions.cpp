@@ -15,19 +15,17 @@
 
 namespace zorenq {
 
-namespace {
-
 using enum builder_text;
 
 constexpr std::size_t longest_file_name = 14;
 constexpr int heading_column = 31, name_row = 3, question_row = 5, answer_column = 38;
 
-bool exists(const std::string& path) {
+static bool exists(const std::string& path) {
     return ::access(path.c_str(), F_OK) == 0;
 }
 
 // None, after a message, when it can't be an enquiry's.
-std::optional<std::string> path_for(std::string name) {
+static std::optional<std::string> path_for(std::string name) {
     if (base_name(name).find('.') == std::string::npos) name += enquiry_extension;
     const std::string path =
         base_name(name) == name ? make_absolute_file(builder.query_directory, name) : name;
@@ -40,20 +38,20 @@ std::optional<std::string> path_for(std::string name) {
     return std::nullopt;
 }
 
-bool may_write(const std::string& path) {
+static bool may_write(const std::string& path) {
     if (exists(path)) return ::access(path.c_str(), W_OK) == 0;
     const std::string directory = std::filesystem::path(path).parent_path();
     return ::access(directory.empty() ? "." : directory.c_str(), W_OK | X_OK) == 0;
 }
 
-void ask_on_row(di_window* window, int column, std::string_view question) {
+static void ask_on_row(di_window* window, int column, std::string_view question) {
     disp_clear_area(window, question_row, 1, 1, window->width - 2, di_clear_all);
     disp_text(window, 0, question_row, column, question);
 }
 
 // Asks whether to, and for the comment. Nothing is written before the last answer, so that going back to the
 // name leaves an old file whole.
-bool create(di_window* window, const std::string& path) {
+static bool create(di_window* window, const std::string& path) {
     const bool is_new = !exists(path);
     ask_on_row(window, is_new ? 2 : 7, text_of(is_new ? create_question : overwrite_question));
     if (getyn(window, question_row, answer_column, is_new) != 1) return false;
@@ -67,8 +65,6 @@ bool create(di_window* window, const std::string& path) {
     message("%s '%s'", text_of(cant_create_file), path.c_str());
     return false;
 }
-
-}  // namespace
 
 std::optional<std::string> askfile(std::string_view preset) {
     std::string name(base_name(preset));

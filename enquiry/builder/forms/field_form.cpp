@@ -14,6 +14,7 @@
 #include "lib/values/pictures.h"
 
 namespace zorenq {
+
 namespace {
 
 using enum builder_text;
@@ -29,7 +30,9 @@ constexpr field_category report_input{12, false, false, true, false}, list_input
     list_calculation{18, true, true, false, true}, list_number{17, true, true, false, false},
     list_text{13, true, false, false, false};
 
-field_category list_category(const enq_field& field) {
+}  // namespace
+
+static field_category list_category(const enq_field& field) {
     if (field.is_input()) return list_input;
     if (field.is_calculation()) return list_calculation;
     const bool is_number = !is_date_or_time(field.type) && field.type != column_type::date_time &&
@@ -37,12 +40,12 @@ field_category list_category(const enq_field& field) {
     return is_numeric(field.desc) && is_number ? list_number : list_text;
 }
 
-column_type stored_type(const std::string& value) {
+static column_type stored_type(const std::string& value) {
     return type_of_letter(value).value_or(column_type::none);
 }
 
 // A segment in quotes runs to the next such quote, one without them to the next quote of either kind.
-text_lines title_segments(std::string_view text) {
+static text_lines title_segments(std::string_view text) {
     text_lines segments;
     while (!(text = trimmed(text)).empty()) {
         const bool is_quoted = text[0] == '"' || text[0] == '\'';
@@ -54,43 +57,43 @@ text_lines title_segments(std::string_view text) {
     return segments;
 }
 
-std::string title_text(const text_lines& titles, std::string_view separator) {
+static std::string title_text(const text_lines& titles, std::string_view separator) {
     std::string text;
     for (const std::string& title : titles) (text += text.empty() ? "" : separator) += zorenq::quoted(title);
     return text;
 }
 
-field_verdict title_form(std::string& value) {
+static field_verdict title_form(std::string& value) {
     value = title_text(title_segments(value), "");
     return field_verdict::accepted;
 }
 
 // None for an empty text and for one that is no picture.
-std::optional<picture_form> picture_of(const std::string& value) {
+static std::optional<picture_form> picture_of(const std::string& value) {
     const std::string text = lower_case(trimmed(value));
     picture_form form;
     if (text.empty() || text.find(' ') != text.npos || picture(text, form) < 0) return std::nullopt;
     return form;
 }
 
-field_verdict check_picture(std::string& value) {
+static field_verdict check_picture(std::string& value) {
     if (value.empty() || picture_of(value)) return field_verdict::accepted;
     return refuse_entry(value, invalid_picture, value);
 }
 
-field_verdict disptype_form(std::string& value) {
+static field_verdict disptype_form(std::string& value) {
     value = upper_case(value);
     return type_of_letter(value) ? field_verdict::accepted : refuse_entry(value, type_not_allowed);
 }
 
-field_verdict prompt_form(std::string& value) {
+static field_verdict prompt_form(std::string& value) {
     const auto prompt = typed_text(value);
     if (!prompt) return refuse_entry(value, both_quotes, value);
     return prompt->empty() ? field_verdict::missing
                            : field_verdict::accepted;  // without one it would be no input
 }
 
-void mod_expression(enq_field& field) {
+static void mod_expression(enq_field& field) {
     if (field.expression.empty()) return tell_user(no_expression);
     const window_owner window = open_wide_window(11, 12);
     if (!window) return;
@@ -105,6 +108,8 @@ void mod_expression(enq_field& field) {
         mod_lines(window.get(), lines, {3, 8, 13, 77}, {.check = check}) && !lines.empty())
         field.expression = std::move(lines);
 }
+
+namespace {
 
 class field_form {
   public:
@@ -141,6 +146,8 @@ class field_form {
     std::vector<screen_field> main_fields, second_fields;
     int button_row = 0, subtotal_row = 0;
 };
+
+}  // namespace
 
 field_form::field_form(di_window* opened, field_category offered, enq_field& first)
     : window(opened), category(offered), field(&first) {
@@ -342,8 +349,6 @@ void field_form::run_array() {
         show();
     }
 }
-
-}  // namespace
 
 void mod_field(enq_field& field) {
     constexpr int last_row = 22;

@@ -13,6 +13,7 @@
 #include "lib/text.h"
 
 namespace zorenq {
+
 namespace {
 
 using enum builder_text;
@@ -31,14 +32,16 @@ constexpr list_texts texts_by_kind[] = {
     {page_break_heading, 28, page_break_caption, 49},   {{}, 0, break_caption, 49},
 };
 
+}  // namespace
+
 // The list section knows its fields by their names alone.
-bool takes_prefixes(list_kind kind) {
+static bool takes_prefixes(list_kind kind) {
     return kind == list_kind::group_by || kind == list_kind::order_by;
 }
 
 // The clauses of an insert name the items of its select part, not their targets. A value that was picked
 // since the last reading has no item yet; its target stands for it when both have one name.
-enq_field* item_for(enq_field& target) {
+static enq_field* item_for(enq_field& target) {
     const bool is_plain = target.calculation_name.empty() && target.expression.size() == 1;
     const std::string name(is_plain ? trimmed(target.expression[0])
                                     : std::string_view(target.calculation_name));
@@ -46,7 +49,7 @@ enq_field* item_for(enq_field& target) {
     return name == target.name ? &target : nullptr;
 }
 
-std::vector<enq_field*> offered_fields(list_kind kind) {
+static std::vector<enq_field*> offered_fields(list_kind kind) {
     std::vector<enq_field*> offered;
     for (enq_field& node : enq.fields) {
         enq_field* const named = node.target && node.selected ? item_for(node) : &node;
@@ -58,6 +61,8 @@ std::vector<enq_field*> offered_fields(list_kind kind) {
     }
     return offered;
 }
+
+namespace {
 
 struct list_editor {
     di_window* window;
@@ -80,6 +85,8 @@ struct list_editor {
     void toggle(bool by_mouse);
     void run();
 };
+
+}  // namespace
 
 // An insert may hold both an item and a target for one name.
 field_refs::iterator list_editor::place_of(const enq_field& field) const {
@@ -180,13 +187,13 @@ void list_editor::run() {
     }
 }
 
-bool check_fld_list(const field_list& fields) {
+static bool check_fld_list(const field_list& fields) {
     if (!std::ranges::all_of(fields, &enq_field::is_unnamed)) return true;
     tell_user(only_expressions);
     return false;
 }
 
-void show_frame(di_window* window, list_kind kind, std::string_view subtotal) {
+static void show_frame(di_window* window, list_kind kind, std::string_view subtotal) {
     const list_texts& texts = texts_by_kind[static_cast<int>(kind)];
     if (kind == list_kind::breaks)
         show_centred(window, title_look, 1, "Subtotal on " + std::string(subtotal));
@@ -197,8 +204,6 @@ void show_frame(di_window* window, list_kind kind, std::string_view subtotal) {
     for (const int column : {left_pane, right_pane})
         disp_box(window, 0, pane_row - 1, column - 1, pane_lines + 2, pane_width + 2);
 }
-
-}  // namespace
 
 void mod_ordlist(list_kind kind, field_refs& list, std::string_view subtotal) {
     if (!check_fld_list(enq.kind == statement_kind::insert ? enq.selfields : enq.fields)) return;

@@ -18,6 +18,7 @@
 #include "lib/values/value_format.h"
 
 namespace zorenq {
+
 namespace {
 
 constexpr int usual_width = 132;
@@ -33,22 +34,24 @@ struct column {
     int position = 0;
 };
 
-group group_of(const field_refs& refs) {
+}  // namespace
+
+static group group_of(const field_refs& refs) {
     group fields;
     for (const enq_field_ref& ref : refs) fields.push_back(ref.field);
     return fields;
 }
 
-std::string in_col(int position) {
+static std::string in_col(int position) {
     return " in col " + std::to_string(std::max(position, 1));
 }
 
-std::string picture_of(const enq_field& field) {
+static std::string picture_of(const enq_field& field) {
     return field.picture.empty() ? "" : " pic is " + field.picture;
 }
 
 // What ends the subtotals, from the outermost in: as in the list, a break also ends those written behind it.
-std::map<const enq_field*, group> subtotal_groups() {
+static std::map<const enq_field*, group> subtotal_groups() {
     group subtotalled;
     for (const enq_field& field : enq.fields)
         if (field.subtotal) subtotalled.push_back(&field);
@@ -64,13 +67,13 @@ std::map<const enq_field*, group> subtotal_groups() {
 }
 
 // Such a field prints its subtotal in the line of its unique record.
-bool shows_subtotal(const enq_field& field) {
+static bool shows_subtotal(const enq_field& field) {
     return field.subtotal && !enq.unirec.empty() && group_of(field.breaks) == group_of(enq.unirec);
 }
 
 // --- the layout ---
 
-column measured(const enq_field& field) {
+static column measured(const enq_field& field) {
     constexpr int most_title_lines = 20;
     const field_desc desc = field.picture_desc != 0 ? field.picture_desc : field.desc;
     column made{&field, std::max(dispsize(desc, field.type), dispsize(desc, field.display_type)),
@@ -84,7 +87,7 @@ column measured(const enq_field& field) {
     return made;
 }
 
-std::vector<column> lay_out(int width) {
+static std::vector<column> lay_out(int width) {
     group order = group_of(enq.fldorder);
     for (const enq_field& field : enq.fields)
         if (std::ranges::count(order, &field) == 0) order.push_back(&field);
@@ -104,12 +107,12 @@ std::vector<column> lay_out(int width) {
 
 // --- the top of a page ---
 
-std::string page_number(int label, int number, const char* indent) {
+static std::string page_number(int label, int number, const char* indent) {
     return "\"Pageno.\"" + in_col(label) + '\n' + indent + "pageno()" + in_col(number) + '\n';
 }
 
 // Date and time stand right of the first title line as far as there is room. `width` is 0 when none is set.
-std::string right_of_title(int title_end, int width) {
+static std::string right_of_title(int title_end, int width) {
     if (width == 0)
         return std::string(title_end < 95 ? "\t\ttoday () in col 95\n" : "") +
                (title_end < 108 ? "\t\ttod() in col 108\n" : "") + "\t\t" + page_number(118, 126, "\t\t");
@@ -119,7 +122,7 @@ std::string right_of_title(int title_end, int width) {
            page_number(width - 13, width - 5, " \t\t");  // the number takes six columns
 }
 
-std::string wr_heading(const title_line& title, int width) {
+static std::string wr_heading(const title_line& title, int width) {
     const int start = std::max((width > 0 ? width : usual_width) / 2 - title.width / 2, 1);
     const int end = width > 0 ? start + title.width : usual_width / 2 + title.width / 2;
     const std::string first = title.text.empty() ? "\" \"" : title.text.substr(0, title.first_piece);
@@ -128,7 +131,7 @@ std::string wr_heading(const title_line& title, int width) {
            (title.number == 1 ? right_of_title(end, width) : "");
 }
 
-std::string title_lines_of_header(int width) {
+static std::string title_lines_of_header(int width) {
     std::string text;
     for (const title_line& title : enq.tlines) text += wr_heading(title, width);
     if (!text.empty()) return text;
@@ -139,6 +142,8 @@ std::string title_lines_of_header(int width) {
 }
 
 // --- the report ---
+
+namespace {
 
 class report_source {
   public:
@@ -171,6 +176,8 @@ class report_source {
         return field.subtotal && subtotals.at(&field) == keys;
     }
 };
+
+}  // namespace
 
 bool report_source::fits_a_report() const {
     const auto fits = [](const column& shown) {
@@ -252,8 +259,7 @@ std::string report_source::wr_before(const group& keys) {
     for (const enq_field& field : enq.fields) {
         if (field.unique && keys == group{&field})
             text += "\tset " + companion(unique_kind, field) + " = 1\n";
-        if (ends_subtotal(keys, field))
-            text += "\tset " + companion(subtotal_kind, field) + " = 0\n";
+        if (ends_subtotal(keys, field)) text += "\tset " + companion(subtotal_kind, field) + " = 0\n";
     }
     return text + (keys == group_of(enq.newpage) ? "\tpage\n" : "");
 }
@@ -309,8 +315,7 @@ std::string report_source::wr_after(const group& keys) {
     if (keys == group_of(enq.unirec)) text += wr_print() + set_all(&enq_field::unique, unique_kind, "0");
     group summed;
     for (const enq_field& field : enq.fields)
-        if (!shows_subtotal(field) && ends_subtotal(keys, field))
-            summed.push_back(&field);
+        if (!shows_subtotal(field) && ends_subtotal(keys, field)) summed.push_back(&field);
     return text + (summed.empty() ? "" : sums(summed, subtotal_kind, "") + "\tskip\n");
 }
 
@@ -327,8 +332,6 @@ std::string report_source::text() {
         if (field.total) totalled.push_back(&field);
     return text + "report footer\n" + sums(totalled, total_kind, "\n");
 }
-
-}  // namespace
 
 // ORDER BY takes no count or sum, so such an order moves from the statement into the report.
 static std::string take_sort_option() {

@@ -29,6 +29,8 @@ static bool read_digits(std::string& digits) {
     return true;
 }
 
+namespace {
+
 // While it lives, a picture that is read ahead, behind a field that may have a subscript, is no faulty date.
 struct before_picture {
     const scanner_dialect dialect = [] {
@@ -38,6 +40,8 @@ struct before_picture {
     }();
     const scoped_value<const scanner_dialect*> used{gw_dialect, &dialect};
 };
+
+}  // namespace
 
 // A picture is one raw word. What was read ahead may have been cut at a comma, so it is read once more.
 static bool read_picture(std::string& text, picture_form& form) {

@@ -15,6 +15,7 @@
 #include "lib/scoped_value.h"
 
 namespace zorenq {
+
 namespace {
 
 // The text that is being read.
@@ -23,15 +24,18 @@ struct enquiry_source {
     std::size_t line_start = 0, line_end = 0;  // of the scanner's line
     bool before_statement = false;             // comment lines go into the model
 };
-enquiry_source source;
-error_reports reports_wanted = error_reports::none;
+
+}  // namespace
+
+static enquiry_source source;
+static error_reports reports_wanted = error_reports::none;
 
 // The count of errors starts so low that it never reaches the limit that would end the program.
 constexpr int no_errors = INT_MIN / 2, most_errors = 40;
 
 // Comments are taken from the line and not from the scanner, which would change their first word. One that
 // begins with slashes of its own is kept whole, because such a text is written as it stands.
-bool take_comment(std::string_view line) {
+static bool take_comment(std::string_view line) {
     const auto from_text = [](std::string_view text) {
         return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
     };
@@ -43,7 +47,7 @@ bool take_comment(std::string_view line) {
     return true;
 }
 
-next_line next_source_line(std::string& line) {
+static next_line next_source_line(std::string& line) {
     if (source.line_end == source.text.size() || error_cnt >= no_errors + most_errors) return next_line::end;
     source.line_start = source.line_end;
     source.line_end = std::min(source.text.find('\n', source.line_start), source.text.size() - 1) + 1;
@@ -57,7 +61,7 @@ next_line next_source_line(std::string& line) {
     return next_line::read;
 }
 
-void open_source(std::string_view name, std::string text) {
+static void open_source(std::string_view name, std::string text) {
     open_text(name, {});
     gw_nextline = next_source_line;
     source = {.text = std::move(text)};
@@ -66,11 +70,13 @@ void open_source(std::string_view name, std::string text) {
         {enquiry_classes.endstat, enquiry_classes.endclause, enquiry_classes.special | spl_classes.special});
 }
 
-void open_lines(const text_lines& lines) {
+static void open_lines(const text_lines& lines) {
     std::string text;
     for (const std::string& line : lines) text += '\t' + line + '\n';
     open_source({}, std::move(text));
 }
+
+namespace {
 
 // While it lives, the scanner and the reports of errors are the reader's.
 struct reader_at_work {
@@ -89,11 +95,13 @@ struct reader_at_work {
     scoped_value<bool> quotes{put_quote, true};
 };
 
-bool end_of_text() {
+}  // namespace
+
+static bool end_of_text() {
     return peek_word() == w_end || fault(builder_text::text_after_query);
 }
 
-bool do_format() {
+static bool do_format() {
     take_is();
     switch (take_word()) {
         case kw_lst: lst_parse(); return true;
@@ -112,7 +120,7 @@ bool do_format() {
     return end_of_text();
 }
 
-bool select_enquiry() {
+static bool select_enquiry() {
     enq.kind = statement_kind::select;
     if (!do_select() || has_faults()) return false;
     if (skip_word(kw_format)) return do_format();
@@ -121,7 +129,7 @@ bool select_enquiry() {
     return true;
 }
 
-bool sql_parse() {
+static bool sql_parse() {
     switch (take_word()) {
         case kw_select: return select_enquiry();
         case kw_insert: return do_insert() && end_of_text();
@@ -132,7 +140,7 @@ bool sql_parse() {
 }
 
 // Each union part is read as a statement of its own, into a model that is thrown away.
-bool union_parts_are_sound(std::string_view source_name) {
+static bool union_parts_are_sound(std::string_view source_name) {
     enquiry_model main_statement = std::move(enq);
     bool sound = true;
     while (sound && !union_source.empty()) {
@@ -146,8 +154,6 @@ bool union_parts_are_sound(std::string_view source_name) {
     enq = std::move(main_statement);
     return sound;
 }
-
-}  // namespace
 
 // --- errors and words ---
 

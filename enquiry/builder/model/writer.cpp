@@ -16,14 +16,13 @@
 #include "lib/text.h"
 
 namespace zorenq {
-namespace {
 
-std::string line(std::string_view text) {
+static std::string line(std::string_view text) {
     return std::string(strip_trail(text)) + '\n';
 }
 
 // `lead` stands before the first line that isn't empty, `indent` before the others.
-std::string lines_behind(std::string lead, const text_lines& lines, std::string_view indent = {}) {
+static std::string lines_behind(std::string lead, const text_lines& lines, std::string_view indent = {}) {
     std::string text;
     for (const std::string& next : lines)
         if (!trimmed(next).empty())
@@ -31,18 +30,18 @@ std::string lines_behind(std::string lead, const text_lines& lines, std::string_
     return text;
 }
 
-std::string prefixed(const std::string& prefix, const std::string& name) {
+static std::string prefixed(const std::string& prefix, const std::string& name) {
     return prefix.empty() ? name : prefix + '.' + name;
 }
 
-bool has_value(const enq_field& field) {
+static bool has_value(const enq_field& field) {
     return field.is_input() || std::ranges::any_of(field.expression, [](const std::string& text) {
                return !trimmed(text).empty();
            });
 }
 
 // Whether clauses may name the field.
-bool is_listed(const enq_field& field) {
+static bool is_listed(const enq_field& field) {
     return field.selected && !field.is_unnamed() &&
            !(enq.all_fields && enq.kind == statement_kind::select && has_value(field));
 }
@@ -50,7 +49,7 @@ bool is_listed(const enq_field& field) {
 // --- values ---
 
 // Each behind `separator`.
-std::string input_options(const enq_field& field, const std::string& separator) {
+static std::string input_options(const enq_field& field, const std::string& separator) {
     std::string text = separator + type_word(field.type);
     if (field.input_case != letter_case::as_typed)
         text += separator + (field.input_case == letter_case::upper ? "uppercase" : "lowercase");
@@ -59,14 +58,14 @@ std::string input_options(const enq_field& field, const std::string& separator) 
     return text + separator;
 }
 
-std::string named_value(const std::string& name, const enq_field& field) {
+static std::string named_value(const std::string& name, const enq_field& field) {
     if (!field.is_input()) return lines_behind('\t' + name + " = ", field.expression);
     return line('\t' + name + " = input" + input_options(field, "\n\t\t") + "prompt is " +
                 quoted(field.prompt));
 }
 
 // Without a name, "- a" would continue the item before it, and "a = b" would be a calculation called a.
-bool can_stand_alone(const text_lines& expression) {
+static bool can_stand_alone(const text_lines& expression) {
     std::string text;
     for (const std::string& piece : expression) text.append(trimmed(piece)).append(" ");
     text = trimmed(text);
@@ -80,7 +79,7 @@ bool can_stand_alone(const text_lines& expression) {
 }
 
 // The fields that an update or an insert gives values to, in the order of the file.
-std::vector<enq_field*> assigned_fields() {
+static std::vector<enq_field*> assigned_fields() {
     std::vector<enq_field*> assigned;
     for (enq_field& field : enq.fields)
         if (field.selected && has_value(field) && field.target == (enq.kind == statement_kind::insert))
@@ -92,7 +91,7 @@ std::vector<enq_field*> assigned_fields() {
 
 // --- the select list ---
 
-bool is_whole_star(field_list::const_iterator node) {
+static bool is_whole_star(field_list::const_iterator node) {
     const enq_field& first = *node;
     for (int count = 0; count < first.star_nodes; ++count, ++node)
         if (node == enq.fields.end() || node->star != first.star || !node->selected || has_value(*node))
@@ -100,14 +99,14 @@ bool is_whole_star(field_list::const_iterator node) {
     return first.star.ends_with(".*");
 }
 
-std::string select_item(const enq_field& field) {
+static std::string select_item(const enq_field& field) {
     if (!has_value(field)) return line('\t' + prefixed(field.prefix(), field.name));
     if (!field.is_unnamed()) return named_value(field.name, field);
     if (can_stand_alone(field.expression)) return lines_behind("\t", field.expression);
     return line(std::string(strip_trail(lines_behind("\t(", field.expression))) + " )");
 }
 
-std::string select_list() {
+static std::string select_list() {
     if (enq.all_fields) return "\t*\n";
     std::string text;
     std::set<std::string> joined;  // one item serves all the objects that such a name joins
@@ -124,14 +123,18 @@ std::string select_list() {
 
 // --- insert ---
 
+namespace {
+
 struct insert_lists {
     std::string targets, items;
     std::set<std::string> values;  // a field can be selected only once under its own name
 };
 
+}  // namespace
+
 // An array or a star that the file gave as one item is written so again while its targets are untouched. How
 // many targets it has served.
-std::size_t item_as_read(std::span<enq_field* const> targets, insert_lists& lists) {
+static std::size_t item_as_read(std::span<enq_field* const> targets, insert_lists& lists) {
     const int place = targets[0]->place;
     if (place < 1 || place > std::ssize(enq.selfields)) return 0;
     auto item = std::next(enq.selfields.begin(), place - 1);
@@ -155,7 +158,7 @@ std::size_t item_as_read(std::span<enq_field* const> targets, insert_lists& list
     return count;
 }
 
-void insert_item(enq_field& target, insert_lists& lists) {
+static void insert_item(enq_field& target, insert_lists& lists) {
     lists.targets += line('\t' + subscripted_name(target));
     if (target.calculation_name.empty()) {
         const std::string value = lines_behind("\t", target.expression);
@@ -171,7 +174,7 @@ void insert_item(enq_field& target, insert_lists& lists) {
     lists.items += named_value(target.calculation_name, target);
 }
 
-insert_lists lists_of_insert() {
+static insert_lists lists_of_insert() {
     insert_lists lists;
     const std::vector<enq_field*> targets = assigned_fields();
     for (std::size_t next = 0; next < targets.size();) {
@@ -184,7 +187,7 @@ insert_lists lists_of_insert() {
 
 // --- the clauses of the statement ---
 
-std::string from_list() {
+static std::string from_list() {
     std::vector<enq_object> from = enq.objects;
     if (enq.kind == statement_kind::insert && from.size() > 1) {
         const auto place = std::min<std::ptrdiff_t>(from[0].from_place, std::ssize(from) - 1);
@@ -200,37 +203,37 @@ std::string from_list() {
     return text;
 }
 
-std::string condition(const std::string& keyword, text_lines lines) {
+static std::string condition(const std::string& keyword, text_lines lines) {
     if (!lines.empty() && lines[0].starts_with(keyword + ' ')) lines[0].erase(0, keyword.size() + 1);
     return lines_behind(keyword + "\n\t", lines, "\t");
 }
 
-std::string name_in_statement(const enq_field_ref& ref) {
+static std::string name_in_statement(const enq_field_ref& ref) {
     const enq_field& field = *ref.field;
     const std::string prefix = ref.prefix.empty() ? field.prefix() : ref.prefix;
     return prefixed(prefix, ref.whole ? field.name : subscripted_name(field));
 }
 
 template <class Name>
-std::string fields_line(const std::string& lead, const field_refs& refs, Name name_of) {
+static std::string fields_line(const std::string& lead, const field_refs& refs, Name name_of) {
     std::string names;
     for (const enq_field_ref& ref : refs)
         if (is_listed(*ref.field)) names += ' ' + name_of(ref);
     return names.empty() ? names : line(lead + names);
 }
 
-bool is_sorted_in_list() {
+static bool is_sorted_in_list() {
     return enq.format == output_format::list && std::ranges::any_of(enq.ordlist, needs_list_to_sort);
 }
 
-std::string order_line() {
+static std::string order_line() {
     if (enq.kind != statement_kind::select || is_sorted_in_list()) return {};
     return fields_line("order by", enq.ordlist, [](const enq_field_ref& ref) {
         return name_in_statement(ref) + (ref.field->descending ? " descending" : "");
     });
 }
 
-std::string select_part(const std::string& items) {
+static std::string select_part(const std::string& items) {
     const std::string text = (enq.distinct ? "select\ndistinct\n" : "select\n") + items + from_list() +
                              condition("where", enq.where);
     const std::string groups =
@@ -239,13 +242,13 @@ std::string select_part(const std::string& items) {
                                   : text + groups + enq.union_part + order_line();
 }
 
-std::string insert_statement() {
+static std::string insert_statement() {
     const insert_lists lists = lists_of_insert();
     return line("insert into " + enq.objects[0].name) +
            (lists.targets.empty() ? "" : "(\n" + lists.targets + ")\n") + select_part(lists.items);
 }
 
-std::string update_statement() {
+static std::string update_statement() {
     std::string text = line("update " + enq.objects[0].name) + "set\n";
     for (const enq_field* field : assigned_fields()) {
         if (field->is_input())
@@ -259,26 +262,26 @@ std::string update_statement() {
 
 // --- the list section ---
 
-std::string list_fields_line(const std::string& lead, const field_refs& refs) {
+static std::string list_fields_line(const std::string& lead, const field_refs& refs) {
     return fields_line(lead, refs, [](const enq_field_ref& ref) { return subscripted_name(*ref.field); });
 }
 
 // `clause` gets each field with its name, and gives its lines or nothing.
 template <class Clause>
-std::string for_each_field(Clause clause) {
+static std::string for_each_field(Clause clause) {
     std::string text;
     for (const enq_field& field : enq.fields)
         if (is_listed(field)) text += clause(field, subscripted_name(field));
     return text;
 }
 
-std::string marked_fields(const std::string& lead, bool enq_field::*mark) {
+static std::string marked_fields(const std::string& lead, bool enq_field::*mark) {
     return for_each_field([&](const enq_field& field, const std::string& name) {
         return field.*mark ? line(lead + name) : "";
     });
 }
 
-std::string page_clauses() {
+static std::string page_clauses() {
     std::string text;
     if (!enq.labwidth.empty())
         text += line("label width is " + enq.labwidth +
@@ -291,23 +294,23 @@ std::string page_clauses() {
     return text;
 }
 
-std::string title_clause(const enq_field& field, const std::string& name) {
+static std::string title_clause(const enq_field& field, const std::string& name) {
     if (std::ranges::all_of(field.titles, &std::string::empty)) return {};
     std::string text = "field title of " + name + " is";
     for (const std::string& title : field.titles) text += ' ' + quoted(title.empty() ? " " : title);
     return line(text);
 }
 
-std::string picture_clause(const enq_field& field, const std::string& name) {
+static std::string picture_clause(const enq_field& field, const std::string& name) {
     return field.picture.empty() ? "" : line("display pic of " + name + " is " + field.picture);
 }
 
-std::string type_clause(const enq_field& field, const std::string& name) {
+static std::string type_clause(const enq_field& field, const std::string& name) {
     if (field.display_type == column_type::none) return {};
     return line("display type of " + name + " is " + type_word(field.display_type));
 }
 
-std::string subtotal_clause(const enq_field& field, const std::string& name) {
+static std::string subtotal_clause(const enq_field& field, const std::string& name) {
     const std::string breaks = list_fields_line("\twith breaks on", field.breaks);
     if (!field.subtotal || breaks.empty()) return {};
     return line("subtotal on " + name) + breaks + lines_behind("\twithin ", field.within);
@@ -315,7 +318,7 @@ std::string subtotal_clause(const enq_field& field, const std::string& name) {
 
 // The higher, the more often a subtotal breaks: how far into the order of the rows its breaks reach, and then
 // how many they are.
-std::pair<std::ptrdiff_t, std::size_t> depth_of(const enq_field& field) {
+static std::pair<std::ptrdiff_t, std::size_t> depth_of(const enq_field& field) {
     const field_refs& order = enq.ordlist.empty() ? enq.group_by : enq.ordlist;
     std::ptrdiff_t reach = 0;
     for (const enq_field_ref& key : field.breaks)
@@ -325,7 +328,7 @@ std::pair<std::ptrdiff_t, std::size_t> depth_of(const enq_field& field) {
 
 // Their order decides the sums: a break also ends the subtotals that are written behind it. So those that
 // were read keep their order, and a new one goes before the first that lies inside it.
-std::string subtotal_clauses() {
+static std::string subtotal_clauses() {
     std::vector<const enq_field*> placed, added;
     for (const enq_field& field : enq.fields)
         if (is_listed(field) && field.subtotal) (field.subtotal_place > 0 ? placed : added).push_back(&field);
@@ -339,14 +342,14 @@ std::string subtotal_clauses() {
     return text;
 }
 
-std::string sort_clause() {
+static std::string sort_clause() {
     if (!is_sorted_in_list()) return {};
     return fields_line("sort by", enq.ordlist, [](const enq_field_ref& ref) {
         return (ref.field->descending ? "descending " : "") + subscripted_name(*ref.field);
     });
 }
 
-std::string list_section() {
+static std::string list_section() {
     return page_clauses() + marked_fields("suppress ", &enq_field::suppress) +
            marked_fields("unique ", &enq_field::unique) + list_fields_line("unique record on", enq.unirec) +
            list_fields_line("field order is", enq.fldorder) + for_each_field(title_clause) +
@@ -355,7 +358,7 @@ std::string list_section() {
            list_fields_line("new page on", enq.newpage) + sort_clause();
 }
 
-std::string format_section() {
+static std::string format_section() {
     switch (enq.format) {
         case output_format::report:
             return "format is rpt" + enq.report + (enq.report.ends_with('\n') ? "" : "\n");
@@ -367,8 +370,6 @@ std::string format_section() {
         default: return "format is lst\n" + list_section();
     }
 }
-
-}  // namespace
 
 bool needs_list_to_sort(const enq_field_ref& key) {
     return key.field->selected &&

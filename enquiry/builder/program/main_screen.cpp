@@ -121,7 +121,9 @@ struct command_entry {
     text label, help;
 };
 
-std::vector<command_entry> commands_of(statement_kind kind) {
+}  // namespace
+
+static std::vector<command_entry> commands_of(statement_kind kind) {
     const command_entry select{command::select, text::select_label, text::select_help},
         where{command::where, text::where_command, text::where_help},
         comment{command::comment, text::comment_command, text::comment_help},
@@ -141,6 +143,8 @@ std::vector<command_entry> commands_of(statement_kind kind) {
             {command::report, text::report_command, text::report_help},
             {command::extra, text::extra_command, text::extra_help}};
 }
+
+namespace {
 
 class main_screen {
   public:
@@ -163,6 +167,8 @@ class main_screen {
     std::vector<menu_button> menu;
     bool is_left = false;
 };
+
+}  // namespace
 
 void main_screen::reload() {
     constexpr int menu_row = 22;
@@ -256,8 +262,6 @@ void main_screen::serve(int key) {
 void main_screen::run() {
     for (reload(); !is_left;) serve(di_get_mode_arrow(window, menu, 0, true, 0));
 }
-
-}  // namespace
 
 // False when the user doesn't say what kind it is to be.
 static bool set_up_new_enquiry() {

@@ -20,6 +20,7 @@
 #include "lib/text.h"
 
 namespace zorenq {
+
 namespace {
 
 // Goes at the end of its scope, with the error file that a run leaves beside it.
@@ -44,15 +45,17 @@ class enquiry_copy {
     std::string path;
 };
 
+}  // namespace
+
 // What a report includes is looked for beside the enquiry. Empty for the private directory.
-std::string directory_for_copy() {
+static std::string directory_for_copy() {
     if (enq.format != output_format::report || enq.report.find("include") == std::string::npos) return {};
     const std::string directory = std::filesystem::path(enquiry_path).parent_path();
     return directory.empty() ? "." : directory;
 }
 
 // Without file and line, which are those of a text that the user doesn't see.
-std::string first_error(const std::string& output) {
+static std::string first_error(const std::string& output) {
     std::string last;
     std::istringstream lines(output);
     for (std::string line; std::getline(lines, line);) {
@@ -62,8 +65,6 @@ std::string first_error(const std::string& output) {
     }
     return last;
 }
-
-}  // namespace
 
 std::optional<std::string> runner_objection() {
     if (enq.objects.empty()) return std::nullopt;

@@ -14,6 +14,7 @@
 #include "enquiry/common/picking/list_window.h"
 
 namespace zorenq {
+
 namespace {
 
 constexpr int pane_row = 3, pane_lines = 15;
@@ -21,7 +22,9 @@ constexpr di_key objects_id = 1, fields_id = 2;
 
 enum command { new_object, calculation, alias, validation, documentation, next_page, previous_page };
 
-std::array<menu_button, 7> select_list_menu() {
+}  // namespace
+
+static std::array<menu_button, 7> select_list_menu() {
     using text = builder_text;
     std::array menu{menu_entry(text::new_object, text::new_object_help, 19, 5),
                     menu_entry(text::calculation_command, text::calculation_help),
@@ -34,14 +37,16 @@ std::array<menu_button, 7> select_list_menu() {
 }
 
 // Of an update or an insert the field itself belongs to the object that is changed: only its value goes.
-void remove_calculation(enq_field& field) {
+static void remove_calculation(enq_field& field) {
     enq.kind == statement_kind::select ? remove_field(field) : deselect(field);
 }
 
-bool modify_calculation(enq_field& field) {
+static bool modify_calculation(enq_field& field) {
     return other_field(getfield(field.name) == &field ? calculation_request{.fixed_name = field.name}
                                                       : calculation_request{.field = &field});
 }
+
+namespace {
 
 class select_editor {
   public:
@@ -70,6 +75,8 @@ class select_editor {
     bool in_objects;
     bool has_changed = false;
 };
+
+}  // namespace
 
 select_editor::select_editor(di_window* opened, std::vector<obj_fld_entry> loaded, std::optional<int> start)
     : window(opened), entries(std::move(loaded)), in_objects(!start) {
@@ -220,8 +227,6 @@ bool select_editor::run() {
     tell_user(has_changed ? builder_text::no_object_selected : builder_text::no_objects);
     return has_changed;
 }
-
-}  // namespace
 
 bool sel_obj_fld(std::string_view name, std::string_view object) {
     std::vector<obj_fld_entry> entries = load_obj_fld();

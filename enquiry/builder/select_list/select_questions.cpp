@@ -10,6 +10,7 @@
 #include "enquiry/common/picking/answers.h"
 
 namespace zorenq {
+
 namespace {
 
 using enum builder_text;
@@ -55,8 +56,10 @@ struct alias_answers {
     }
 };
 
-alias_choice select_as_answered(const alias_answers& answers, const std::string& field,
-                                const std::string& alias) {
+}  // namespace
+
+static alias_choice select_as_answered(const alias_answers& answers, const std::string& field,
+                                       const std::string& alias) {
     if (answers.as_calculation) {
         add_field(answers.name, {}, true).expression = {answers.with_prefix ? alias + '.' + field : field};
         return alias_choice::calculation;
@@ -66,8 +69,6 @@ alias_choice select_as_answered(const alias_answers& answers, const std::string&
         if (enq_field* node = occurrence_of(first, occurrence)) node->alias_qualifier.clear();
     return alias_choice::field;
 }
-
-}  // namespace
 
 alias_choice ask_calc(const std::string& field, const std::string& alias) {
     const window_owner window = open_wide_window(8, 15);

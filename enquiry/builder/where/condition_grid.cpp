@@ -44,7 +44,9 @@ struct comparison {
 };
 using comparisons = std::vector<comparison>;
 
-const char* relation_text(word_id id) {
+}  // namespace
+
+static const char* relation_text(word_id id) {
     switch (id) {
         case kw_less_sign: return "<";
         case kw_less_equal: return "<=";
@@ -60,7 +62,7 @@ const char* relation_text(word_id id) {
 }
 
 // The places of the words that stand in no brackets and are none.
-std::vector<std::size_t> outer_places(words text) {
+static std::vector<std::size_t> outer_places(words text) {
     std::vector<std::size_t> places;
     int depth = 0;
     for (std::size_t at = 0; at < text.size(); at++) {
@@ -76,7 +78,7 @@ std::vector<std::size_t> outer_places(words text) {
 }
 
 // The AND of a BETWEEN parts nothing.
-std::vector<words> parted_at(word_id connective, words text) {
+static std::vector<words> parted_at(word_id connective, words text) {
     std::vector<words> parts;
     std::size_t start = 0;
     bool in_between = false;
@@ -95,13 +97,13 @@ std::vector<words> parted_at(word_id connective, words text) {
 }
 
 // One character stands in single quotes and more in double ones, unless the string holds that quote.
-std::string requoted(const std::string& literal) {
+static std::string requoted(const std::string& literal) {
     if (literal.size() < 2 || (literal[0] != '"' && literal[0] != '\'')) return literal;
     const std::string text = literal.substr(1, literal.size() - 2);
     return text.size() == 1 && text != "'" ? "'" + text + "'" : quoted(text);
 }
 
-std::string text_of_words(words text) {
+static std::string text_of_words(words text) {
     std::string result;
     for (const typed_word& next : text) {
         const bool in_subscript = next.id == kw_left_bracket || next.id == kw_right_bracket;
@@ -112,7 +114,7 @@ std::string text_of_words(words text) {
 }
 
 // Field, perhaps NOT, relation and value; a second relation or any other NOT has no place in a cell.
-bool add_comparison(words text, bool negated, comparisons& column) {
+static bool add_comparison(words text, bool negated, comparisons& column) {
     std::vector<std::size_t> relations, negations;
     for (const std::size_t at : outer_places(text)) {
         if (relation_text(text[at].id)) relations.push_back(at);
@@ -130,13 +132,13 @@ bool add_comparison(words text, bool negated, comparisons& column) {
     return true;
 }
 
-bool is_bracketed_condition(words text) {
+static bool is_bracketed_condition(words text) {
     return text.size() > 2 && text.front().id == kw_left_paren && text.back().id == kw_right_paren &&
            text[1].id != kw_select && outer_places(text).empty();
 }
 
 // NOT before several conditions would turn their AND into an OR, which a column can't hold.
-bool add_conditions(words text, bool negated, comparisons& column) {
+static bool add_conditions(words text, bool negated, comparisons& column) {
     const std::vector<words> parts = parted_at(kw_and, text);
     if (parted_at(kw_or, text).size() > 1 || (negated && parts.size() > 1)) return false;
     return std::ranges::all_of(parts, [&](words part) {
@@ -147,7 +149,7 @@ bool add_conditions(words text, bool negated, comparisons& column) {
     });
 }
 
-bool place(const comparison& found, std::size_t column, condition_grid& grid, field_table& fields) {
+static bool place(const comparison& found, std::size_t column, condition_grid& grid, field_table& fields) {
     constexpr std::size_t longest_cell = 299;
     const auto row = static_cast<std::size_t>(std::ranges::find(fields, found.field, &offered_field::name) -
                                               fields.begin());
@@ -161,8 +163,6 @@ bool place(const comparison& found, std::size_t column, condition_grid& grid, fi
     return cell_text(cell).size() <= longest_cell &&
            found.field.size() + found.condition.size() < longest_cell;
 }
-
-}  // namespace
 
 std::optional<condition_grid> grid_of(const text_lines& condition, field_table& fields) {
     const std::vector<typed_word> text = words_of(condition);

@@ -12,6 +12,7 @@
 #include "lib/text.h"
 
 namespace zorenq {
+
 namespace {
 
 constexpr int first_row = 3, visible_rows = 17;
@@ -22,17 +23,21 @@ constexpr std::uint32_t word_look = di_fld_centred | di_fld_blink;
 
 enum command { accept, new_criteria, correct, remove, left, right };
 
+}  // namespace
+
 // Of several conditions only the first is sure to show.
-int shown_length(const grid_cell& cell) {
+static int shown_length(const grid_cell& cell) {
     if (cell.empty()) return 0;
     return static_cast<int>(cell.front().size() + (cell.size() > 1 ? cell_marker.size() + 2 : 0));
 }
 
-std::string shown_text(const grid_cell& cell, int width) {
+static std::string shown_text(const grid_cell& cell, int width) {
     const std::string text = cell_text(cell);
     if (std::ssize(text) <= width) return text;
     return text.substr(0, static_cast<std::size_t>(std::min(shown_length(cell), width) - 2)) + "..";
 }
+
+namespace {
 
 struct shown_column {
     int index, start, width;
@@ -63,6 +68,8 @@ struct grid_screen {
     void obey(int key);
     std::optional<text_lines> run();
 };
+
+}  // namespace
 
 std::vector<shown_column> grid_screen::columns_from(int first) const {
     std::vector<shown_column> columns;
@@ -187,8 +194,6 @@ std::optional<text_lines> grid_screen::run() {
             return lines;
     }
 }
-
-}  // namespace
 
 bool wiz_where(text_lines& lines, field_table& fields) {
     const window_owner window = open_full_window();

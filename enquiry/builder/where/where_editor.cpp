@@ -17,6 +17,7 @@
 #include "lib/text.h"
 
 namespace zorenq {
+
 namespace {
 
 constexpr int heading_row = 12, first_line_row = 13, marker_column = 1, line_column = 2;
@@ -55,6 +56,8 @@ struct where_editor {
     void run();
 };
 
+}  // namespace
+
 void where_editor::show_lines() const {
     for (int at = 0; at < line_count; at++)
         show_input_line(window, first_line_row + at, line_column, line_width, lines[at]);
@@ -68,7 +71,7 @@ void where_editor::show_focus() const {
     disp_text(window, 0, first_line_row + line, marker_column, "*");
 }
 
-text_lines filled(const text_lines& lines) {
+static text_lines filled(const text_lines& lines) {
     text_lines kept;
     for (const std::string& line : lines)
         if (!trimmed(line).empty()) kept.emplace_back(strip_trail(std::string_view(line)));
@@ -203,14 +206,12 @@ void where_editor::run() {
 }
 
 // The lines of a file may be wider than the editor's.
-text_lines fitted(const text_lines& condition) {
+static text_lines fitted(const text_lines& condition) {
     text_lines lines;
     for (const std::string& line : condition)
         for (std::string& piece : folded(line, line_width)) lines.push_back(std::move(piece));
     return lines;
 }
-
-}  // namespace
 
 void auto_help() {
     text_lines lines = fitted(enq.where);

@@ -17,6 +17,7 @@
 #include "lib/scoped_value.h"
 
 namespace zorenq {
+
 namespace {
 
 enum class step { name, mode, dummy_name, expression, type, prompt, letter_case, justify, store, leave };
@@ -33,25 +34,29 @@ constexpr answer_place name_place{step::name, 3, 13, 30, 1}, mode_place{step::mo
     justify_place{step::justify, 8, 12, 2, 5};
 constexpr int form_rows = 10, label_column = 2;
 
-bool is_insert() {
+}  // namespace
+
+static bool is_insert() {
     return enq.kind == statement_kind::insert;
 }
 
-bool is_digits(std::string_view text) {
+static bool is_digits(std::string_view text) {
     return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
 }
 
 // Any other name would make the enquiry unreadable.
-bool is_good_name(std::string name) {
+static bool is_good_name(std::string name) {
     const std::vector<typed_word> words = words_of({name});
     return words.size() == 1 && words[0].id == w_name && words[0].text == name &&
            checkname(name) == name_good;
 }
 
-step again(step question, builder_text complaint) {
+static step again(step question, builder_text complaint) {
     tell_user(complaint);
     return question;
 }
+
+namespace {
 
 struct calculation_form {
     di_window* window;
@@ -89,6 +94,8 @@ struct calculation_form {
     void store();
     bool run();
 };
+
+}  // namespace
 
 step calculation_form::clicked(const answer_place& current) const {
     const int row = x_mouse_row - window->row, column = x_mouse_col - window->col;
@@ -304,8 +311,6 @@ bool calculation_form::run() {
         }
     }
 }
-
-}  // namespace
 
 bool other_field(const calculation_request& request) {
     const window_owner window = open_wide_window(form_rows, 12);

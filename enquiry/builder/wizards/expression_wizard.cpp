@@ -45,7 +45,11 @@ static void show_result(di_window* window, const wizard_steps& steps, std::strin
     disp_refresh(window);  // keys are read in other windows, so a line that was only cleared would stay
 }
 
+namespace {
+
 enum class outcome { answered, left, cancelled };
+
+}  // namespace
 
 // The step may hold an earlier answer, which is offered.
 static outcome ask(wizard_step& step, const wanted_value& wanted) {

@@ -12,10 +12,14 @@ namespace zorenq {
 constexpr int pattern_row = 3;
 constexpr std::size_t longest_arguments = 289;
 
+namespace {
+
 struct pattern_word {
     int column;
     std::string_view text;
 };
+
+}  // namespace
 
 // The pattern's first word is the title too.
 static window_owner open_dialog(int rows, int row, int title_column,
@@ -39,7 +43,12 @@ static bool is_left(int key) {
 
 // --- SUBSTRING ---
 
+namespace {
+
 enum substring_button { of_string, from_position, to_position, accept_substring };
+
+}  // namespace
+
 constexpr int argument_row = 5, argument_column = 10, argument_width = 67;
 
 // Empty when the old one stays.
@@ -100,6 +109,8 @@ std::optional<wizard_answer> substring_dialog(const wanted_value& wanted, text_l
 
 // --- CONCAT and IN ---
 
+namespace {
+
 struct list_dialog {
     int title_column;
     std::vector<pattern_word> pattern;
@@ -109,6 +120,8 @@ struct list_dialog {
     builder_text when_empty;
     std::string opening, closing;
 };
+
+}  // namespace
 
 static void add_item(const list_dialog& dialog, const wanted_value& wanted, text_lines& items) {
     constexpr std::size_t most_items = 399;

@@ -7,7 +7,11 @@
 
 namespace zorenq {
 
+namespace {
+
 enum input_entry { prompt, help, case_letter, justify, input_entries };
+
+}  // namespace
 
 static field_verdict check_text(std::string& value) {
     if (typed_text(trimmed(value))) return field_verdict::accepted;
@@ -29,12 +33,17 @@ static field_verdict check_justify(std::string& value) {
     return refuse_entry(value, builder_text::invalid_length);
 }
 
+namespace {
+
 struct input_line {
     builder_text label;
     int width;
     field_verdict (*check)(std::string& value);
     builder_text help;
 };
+
+}  // namespace
+
 constexpr input_line input_lines[input_entries] = {
     {builder_text::prompt_label, 67, check_prompt, {}},
     {builder_text::help_label, 67, check_text, builder_text::enter_help},

@@ -9,7 +9,7 @@ namespace zorenq {
 using enum choice;
 using text = builder_text;
 
-static constexpr choice_entry choices[] = {
+constexpr choice_entry choices[] = {
     {go_back, text::go_back_choice, "", text::go_back_help},
     {cancel, text::cancel_choice, "", text::exit_expression},
     {relationship, text::relationship_choice, "", text::relationship_help},

@@ -46,6 +46,8 @@ struct answer_field {
     }
 };
 
+}  // namespace
+
 // One input: 0 when `text` is the answer, else the key that has ended it.
 int answer_field::edit() {
     const int length = std::max(width, static_cast<int>(text.size()));
@@ -89,14 +91,14 @@ int answer_field::ask() {
     return 0;
 }
 
-int give_answer(answer_field& field, int key, std::string& answer) {
+static int give_answer(answer_field& field, int key, std::string& answer) {
     field.show();
     if (key < 0) return key;
     answer = std::move(field.text);
     return static_cast<int>(answer.size());
 }
 
-int answer_of_form(answer_field field, bool insist, std::string& answer) {
+static int answer_of_form(answer_field field, bool insist, std::string& answer) {
     field.finish_is_returned = modify;
     int key;
     do key = field.ask();
@@ -104,8 +106,6 @@ int answer_of_form(answer_field field, bool insist, std::string& answer) {
     if (modify ? field.text == " " : key == di_key_up) field.text.clear();
     return give_answer(field, key, answer);
 }
-
-}  // namespace
 
 int getanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
               std::string& answer) {

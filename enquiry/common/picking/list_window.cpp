@@ -7,7 +7,11 @@
 #include "display/widgets/review_list.h"
 #include "lib/site/message_texts.h"
 
+namespace {
+
 enum scroll_bar_button { row_up = 1, row_down, page_up, page_down };
+
+}  // namespace
 
 static bool at_start(list_window& list) {
     if (list.current > 0) return false;

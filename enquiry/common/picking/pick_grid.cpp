@@ -4,19 +4,15 @@
 #include "curses/curses.h"
 #include "display/widgets/page_markers.h"
 
-namespace {
-
 constexpr int rows = pick_grid::rows;
 
-int line_of(const pick_grid& grid) {
+static int line_of(const pick_grid& grid) {
     return grid.current % rows;
 }
 
-bool has_item_below(const pick_grid& grid) {
+static bool has_item_below(const pick_grid& grid) {
     return line_of(grid) < rows - 1 && grid.current + 1 < grid.count;
 }
-
-}  // namespace
 
 void pick_grid::turn_page(int pages) {
     current = first() + pages * page_step;

@@ -31,8 +31,10 @@ using dialog_fields = std::array<dialog_field, field_count>;
 
 constexpr int title_row = 1, field_row = 2, question_column = 2;
 
+}  // namespace
+
 // A time may stay empty; what is given is filled up with a zero.
-bool checkisnum(dialog_field& field, bool may_be_empty) {
+static bool checkisnum(dialog_field& field, bool may_be_empty) {
     std::string& text = field.text;
     if (text.empty() && may_be_empty) return true;
     if (text.empty() || text.find_first_not_of("0123456789") != text.npos ||
@@ -44,13 +46,13 @@ bool checkisnum(dialog_field& field, bool may_be_empty) {
     return true;
 }
 
-void show_field(di_window* window, int column, const dialog_field& field) {
+static void show_field(di_window* window, int column, const dialog_field& field) {
     di_field* const shown = define_field(di_input_field, window, 0, di_fld_underline, 1, field.width,
                                          field_row, column + field.offset);
     if (shown) activate_field(shown, field.text);
 }
 
-int read_field(di_window* window, int column, dialog_field& field) {
+static int read_field(di_window* window, int column, dialog_field& field) {
     std::array<char, 3> typed{};
     std::ranges::copy(field.text, typed.begin());
     const int key = di_input(window, di_fld_underline, field_row, column + field.offset, typed, field.width);
@@ -59,7 +61,7 @@ int read_field(di_window* window, int column, dialog_field& field) {
 }
 
 // False when the user cancels.
-bool fill_in(di_window* window, dialog_fields& fields) {
+static bool fill_in(di_window* window, dialog_fields& fields) {
     const std::string question = text_of(runner_text::which_queue);
     const int column = question_column + static_cast<int>(question.size());
     disp_text(window, 0, field_row, question_column, question);
@@ -86,7 +88,7 @@ bool fill_in(di_window* window, dialog_fields& fields) {
     return true;
 }
 
-di_window* open_window(std::uint32_t style, int height, int width, int row, int column) {
+static di_window* open_window(std::uint32_t style, int height, int width, int row, int column) {
     di_window* const window = define_window(di_get_std_win(), style, height, width, row, column);
     if (window && activate_window(window) >= 0) return window;
     if (window) destroy_window(window);
@@ -95,7 +97,7 @@ di_window* open_window(std::uint32_t style, int height, int width, int row, int 
 }
 
 // The options of zorbatch that say where and when the job runs.
-std::optional<arg_vector> ask_queue_and_time() {
+static std::optional<arg_vector> ask_queue_and_time() {
     dialog_fields fields{{{0, 1, 3, runner_text::wrong_queue, "0"},
                           {10, 2, 23, runner_text::wrong_hour},
                           {13, 2, 59, runner_text::wrong_minute}}};
@@ -117,7 +119,7 @@ std::optional<arg_vector> ask_queue_and_time() {
 }
 
 // The copy stands outside this process's own temporary folder, because the job removes it.
-std::string write_copy(const queued_enquiry& enquiry, std::vector<std::string>& arguments) {
+static std::string write_copy(const queued_enquiry& enquiry, std::vector<std::string>& arguments) {
     std::string name = get_tmp_dir();
     if (!name.starts_with('/')) name = current_directory() + '/' + name;
     const std::optional<std::string> source = file_contents(enquiry.preprocessed);
@@ -133,15 +135,13 @@ std::string write_copy(const queued_enquiry& enquiry, std::vector<std::string>& 
 }
 
 // False when the job is surely not in the queue.
-bool submit(const arg_vector& command) {
+static bool submit(const arg_vector& command) {
     di_window* const window = open_window(di_win_frameless, DISP_LINES - 1, DISP_COLS, 0, 0);
     if (!window) return false;
     const int status = wrun_child(command, window, 0);
     destroy_window(window);
     return status != -1 && !(WIFEXITED(status) && WEXITSTATUS(status) != 0);
 }
-
-}  // namespace
 
 void put_in_batch(const queued_enquiry& enquiry) {
     const std::optional<arg_vector> options = ask_queue_and_time();

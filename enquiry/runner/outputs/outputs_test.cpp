@@ -11,11 +11,11 @@
 #include "lib/values/value_stack.h"
 #include "tests/support/installation_fixture.h"
 
-namespace {
-
-const std::uint8_t* as_row(const std::string& text) {
+static const std::uint8_t* as_row(const std::string& text) {
     return reinterpret_cast<const std::uint8_t*>(text.data());
 }
+
+namespace {
 
 struct row_outputs : installation {
     const std::filesystem::path started_in = std::filesystem::current_path();
@@ -43,6 +43,8 @@ struct row_outputs : installation {
     }
 };
 
+}  // namespace
+
 TEST_F(row_outputs, hold_the_visible_columns_and_commas_never_part_a_number) {
     const scoped_value decimal_comma(dec_point, ',');
     write_rows(make_extern(columns, separated_by::commas, "some/where/sales.enq"));
@@ -64,12 +66,16 @@ TEST_F(row_outputs, a_file_that_cannot_be_made_or_written_ends_the_run) {
                                                   "Can't create 'folder.txt' (errno=21)"}));
 }
 
+namespace {
+
 struct collected_rows : row_output {
     std::vector<std::string> rows;
     int finished = 0;
     void write(const std::uint8_t* row) override { rows.emplace_back(text_view(row, 602)); }
     void finish() override { ++finished; }
 };
+
+}  // namespace
 
 TEST(distinct_rows, keeps_each_first_row_in_its_place_however_little_memory_there_is) {
     const xtr_columns columns{{.desc = 600, .length = 600},
@@ -111,5 +117,3 @@ TEST(rewrite_query, puts_the_answers_in_place_of_the_inputs_and_leaves_the_rest)
               "format is rpt detail print a pic zz,zz9.99 input \"x\"\n");
     EXPECT_EQ(arguments, (std::vector<std::string>{"first", "5' 6\"", "a\\"}));
 }
-
-}  // namespace

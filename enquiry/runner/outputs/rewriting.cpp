@@ -15,8 +15,10 @@ struct text_range {
     text_place from, to;
 };
 
+}  // namespace
+
 // Without the preprocessor's line marks, so that the scanner's line numbers count these lines.
-std::vector<std::string> lines_of(const std::string& text) {
+static std::vector<std::string> lines_of(const std::string& text) {
     std::vector<std::string> lines;
     std::istringstream stream(text);
     for (std::string line; std::getline(stream, line);)
@@ -24,23 +26,23 @@ std::vector<std::string> lines_of(const std::string& text) {
     return lines;
 }
 
-std::string joined(const std::vector<std::string>& lines) {
+static std::string joined(const std::vector<std::string>& lines) {
     std::string text;
     for (const std::string& line : lines) text += line;
     return text;
 }
 
-word_id next_word() {
+static word_id next_word() {
     gwflag = 0;
     return getword();
 }
 
-text_place place_at(int column) {
+static text_place place_at(int column) {
     return {static_cast<std::size_t>(lineno - 1), static_cast<std::size_t>(column)};
 }
 
 // An INPUT ends with its prompt, which is the first string that is not its help text.
-bool skip_to_prompt() {
+static bool skip_to_prompt() {
     for (bool is_help = false; next_word() != w_end;) {
         if (wordid == w_string && !is_help) return true;
         is_help = wordid == kw_help || (is_help && wordid == kw_is);
@@ -48,7 +50,7 @@ bool skip_to_prompt() {
     return false;
 }
 
-std::vector<text_range> find_inputs(const std::vector<std::string>& lines) {
+static std::vector<text_range> find_inputs(const std::vector<std::string>& lines) {
     std::vector<text_range> inputs;
     open_text({}, joined(lines));
     while (next_word() != w_end && wordid != kw_format) {
@@ -61,7 +63,7 @@ std::vector<text_range> find_inputs(const std::vector<std::string>& lines) {
 }
 
 // A text that no literal can hold, or that the preprocessor might change, becomes an argument.
-std::string sub_op_input(const input_answer& answer, std::vector<std::string>& arguments) {
+static std::string sub_op_input(const input_answer& answer, std::vector<std::string>& arguments) {
     if (answer.is_numeric) return answer.text;
     const std::string& text = answer.text;
     const char quote = text.find('"') == text.npos ? '"' : '\'';
@@ -73,7 +75,7 @@ std::string sub_op_input(const input_answer& answer, std::vector<std::string>& a
     return '$' + std::to_string(arguments.size());
 }
 
-void replace(std::vector<std::string>& lines, const text_range& range, const std::string& value) {
+static void replace(std::vector<std::string>& lines, const text_range& range, const std::string& value) {
     const auto& [from, to] = range;
     const std::string rest = lines[to.line].substr(to.column);
     lines[from.line].replace(from.column, std::string::npos, value);
@@ -81,8 +83,6 @@ void replace(std::vector<std::string>& lines, const text_range& range, const std
     for (std::size_t line = from.line + 1; line <= to.line; ++line) lines[line] = line < to.line ? "\n" : "";
     lines[to.line] += rest;
 }
-
-}  // namespace
 
 std::string rewrite_query(const std::string& text, const std::vector<input_answer>& answers,
                           std::vector<std::string>& arguments) {

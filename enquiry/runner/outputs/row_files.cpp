@@ -67,9 +67,7 @@ class output_file {
 class extract_output final : public row_output {
   public:
     extract_output(const xtr_columns& columns, const std::string& name)
-        : length(record_length(columns)),
-          opened(create_for_user_alone(name)),
-          file(name, opened.get()) {
+        : length(record_length(columns)), opened(create_for_user_alone(name)), file(name, opened.get()) {
         file.write(xtr_heading(columns, length));
     }
     void write(const std::uint8_t* row) override { file.write(const_bytes(row, row + length)); }
@@ -120,8 +118,12 @@ class line_maker {
     std::string line;
 };
 
+}  // namespace
+
 // Not a member: a run that fails ends without leaving its scopes, and the unfinished file must go then too.
-named_output exported;
+static named_output exported;
+
+namespace {
 
 class text_file_output final : public row_output {
   public:

@@ -13,11 +13,9 @@
 #include "lib/ascii.h"
 #include "lib/text.h"
 
-namespace {
-
 constexpr std::string_view application = "Excel", new_workbook = "[NEW(5)]";
 
-std::string registry_value(const std::string& key) {
+static std::string registry_value(const std::string& key) {
     std::array<char, 512> value{};
     const int length = di_get_reg_val("/hkey_classes_root/" + key, value);
     return {value.data(), static_cast<std::size_t>(std::max(length, 0))};
@@ -25,7 +23,7 @@ std::string registry_value(const std::string& key) {
 
 // A cell takes what it gets as if it were typed. A name that somebody has stored must not become a formula
 // there, which could start programs or fetch what is elsewhere, nor go on in the next cell.
-std::string cell_text(std::string text) {
+static std::string cell_text(std::string text) {
     std::ranges::replace_if(text, is_below_blank, ' ');
     const std::string_view typed = trimmed(text);
     const bool is_formula = typed.starts_with('=') ||
@@ -34,7 +32,7 @@ std::string cell_text(std::string text) {
 }
 
 // The program that opens workbooks, in quotes and without its options. Empty when it is another one.
-std::string spreadsheet_program() {
+static std::string spreadsheet_program() {
     constexpr std::string_view file = "excel.exe";
     const std::string kind = registry_value(".xls");
     if (kind.empty()) return {};
@@ -46,7 +44,9 @@ std::string spreadsheet_program() {
     return (command.starts_with('"') ? "" : "\"") + command + '"';
 }
 
-row_output* open_spreadsheet;
+static row_output* open_spreadsheet;
+
+namespace {
 
 class spreadsheet_output final : public row_output {
   public:

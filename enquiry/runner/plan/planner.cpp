@@ -90,9 +90,11 @@ class planner {
     plan best;
 };
 
+}  // namespace
+
 // --- what is known before the search ---
 
-bool is_one_value(const std::vector<value_range>& ranges) {
+static bool is_one_value(const std::vector<value_range>& ranges) {
     return ranges.size() == 1 && std::ranges::any_of(ranges[0], [](const value_bound& bound) {
                return (bound.flags & (op_condition::outcomes | op_condition::like)) == op_condition::equal;
            });
@@ -279,11 +281,11 @@ void planner::attach_limits(query_object& object, const index_facts& index) cons
     }
 }
 
-bool has_given_index(const query_head& head) {
+static bool has_given_index(const query_head& head) {
     return std::ranges::any_of(head.objects, &query_object::given_index);
 }
 
-std::string part_text(const query_object& object, std::size_t place, const part_facts& part) {
+static std::string part_text(const query_object& object, std::size_t place, const part_facts& part) {
     const std::string name(part.stored->name);
     if (place >= object.limits.size()) return "        " + name + " no join/range";
     const query_field* partner = object.limits[place].joined_to;
@@ -326,8 +328,6 @@ void planner::make_plan() {
     head.objects = best.order;
     if (!best.needs_sort) head.row_order.clear();
 }
-
-}  // namespace
 
 void join_objs(query_head& head) {
     planner(head).make_plan();

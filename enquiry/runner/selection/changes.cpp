@@ -12,16 +12,14 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
-namespace {
-
-bool sub_select_reads(const query_object& object) {
+static bool sub_select_reads(const query_object& object) {
     return std::ranges::any_of(
         enquiry.heads, [&object](const query_head& head) { return head.parent && is_read_by(head, object); });
 }
 
 // --- UPDATE and DELETE ---
 
-bool moves_in_index(const query_head& head, const query_object& object) {
+static bool moves_in_index(const query_head& head, const query_object& object) {
     if (object.index == 0) return false;
     for (const object_key_part& part : object.layout.keys[static_cast<std::size_t>(object.index - 1)].parts)
         for (const field_assignment& set : head.assignments)
@@ -30,23 +28,26 @@ bool moves_in_index(const query_head& head, const query_object& object) {
 }
 
 // Before the record is written, so it stays as it was.
-[[noreturn]] void value_failure(runner_text operation, std::string_view field, const query_object& object) {
+[[noreturn]] static void value_failure(runner_text operation, std::string_view field,
+                                       const query_object& object) {
     iserrno = ERANGE;
     data_failure(std::string(text_of(operation)).append(1, ' ').append(field).c_str(), object, true);
 }
 
-void assign_all(const query_head& head, const query_object& object) {
+static void assign_all(const query_head& head, const query_object& object) {
     for (const field_assignment& set : head.assignments)
         if (!assign(set)) value_failure(runner_text::update_operation, set.field->name, object);
 }
 
-void write_change(const query_head& head, query_object& object) {
+static void write_change(const query_head& head, query_object& object) {
     if (head.kind == statement_kind::remove) {
         if (delete_rec(*object.file) != 0) data_failure(text_of(runner_text::delete_operation), object, true);
     } else if (update(*object.file, get_current, object.cursor.record()) != 0) {
         data_failure(text_of(runner_text::update_operation), object, true);
     }
 }
+
+namespace {
 
 // A planned change is the record's address, the record as it was, and the record as it shall be.
 class planned_changes {

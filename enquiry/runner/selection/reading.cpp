@@ -131,6 +131,8 @@ class reader {
     long accepted = 0;
 };
 
+}  // namespace
+
 bool reader::read_object(std::size_t position) {
     if (position == head.objects.size()) {
         if (!valid_rec(head)) return true;
@@ -154,8 +156,6 @@ bool reader::read_object(std::size_t position) {
     make_null(head, object);
     return read_object(position + 1);
 }
-
-}  // namespace
 
 void open_cursors(query_head& head) {
     for (query_object* const object : head.objects) {

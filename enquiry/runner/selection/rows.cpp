@@ -8,15 +8,15 @@
 #include "lib/scoped_value.h"
 #include "lib/values/value_stack.h"
 
-namespace {
-
-std::vector<sort_key> sort_keys(const std::vector<order_entry>& order) {
+static std::vector<sort_key> sort_keys(const std::vector<order_entry>& order) {
     std::vector<sort_key> keys;
     for (const auto& [field, descending] : order)
         for (int element = 0; element < field->occurs; ++element)
             keys.push_back({field->offset + element * field->length, field->desc, descending});
     return keys;
 }
+
+namespace {
 
 // Hands on the last row of each group, with the aggregates of the whole group.
 class grouped_rows final : public row_output {

@@ -36,8 +36,10 @@ struct saved_entry {
     column_type type;
 };
 
+}  // namespace
+
 // The sub-select's own expressions use the stack, and the space in which functions make texts.
-std::vector<saved_entry> save_stack(query_head& head) {
+static std::vector<saved_entry> save_stack(query_head& head) {
     std::vector<saved_entry> saved;
     std::deque<std::string> texts;
     for (int entry = 0; entry <= sp; ++entry) {
@@ -50,7 +52,7 @@ std::vector<saved_entry> save_stack(query_head& head) {
     return saved;
 }
 
-void sub_query(query_head& head) {
+static void sub_query(query_head& head) {
     const std::vector<saved_entry> saved = save_stack(head);
     collected_values values(head);
     row_stages stages(head, values);
@@ -71,7 +73,7 @@ void sub_query(query_head& head) {
 }
 
 // Takes the place of the comparison that follows the sub-select.
-code_link compare_with_rows(query_head& head, code_link comparison) {
+static code_link compare_with_rows(query_head& head, code_link comparison) {
     if (comparison == 0 || get_code(comparison, op_record::code) != op_compare || sp < 0)
         fail(text_of(runner_text::error_in_pushselect));
     const plain_value left =
@@ -82,8 +84,6 @@ code_link compare_with_rows(query_head& head, code_link comparison) {
     push_number(truth);
     return skip_op(comparison, truth);
 }
-
-}  // namespace
 
 code_link pushselect(code_link operation) {
     if (get_code(operation, op_record::code) != op_select) operror();

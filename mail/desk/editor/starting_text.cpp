@@ -13,7 +13,11 @@
 
 constexpr std::string_view subject_name = "Subject:";
 
+namespace {
+
 enum class line_style { plain, continued, quoted };
+
+}  // namespace
 
 static void copy_line(text_buffer& buffer, mail_line line, line_style style) {
     std::string_view rest = without_newline(line);

@@ -8,7 +8,7 @@
 
 using namespace oldscreen;
 
-static constexpr int window_rows = 16, directory_row = 3, directory_col = 13, directory_width = 60;
+constexpr int window_rows = 16, directory_row = 3, directory_col = 13, directory_width = 60;
 
 // On the list's current line.
 static void enter_attach(WINDOW* window, found_attachment& attachment, const std::string& directory) {

@@ -13,7 +13,7 @@
 
 using namespace oldscreen;
 
-static constexpr int overwrites_any_file = 8;  // security level
+constexpr int overwrites_any_file = 8;  // security level
 
 static bool is_directory(const std::string& path) {
     struct stat status = {};

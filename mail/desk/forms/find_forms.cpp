@@ -6,7 +6,7 @@
 
 using namespace oldscreen;
 
-static constexpr char chosen[] = "*", not_chosen[] = " ";
+constexpr char chosen[] = "*", not_chosen[] = " ";
 
 namespace {
 

@@ -12,8 +12,8 @@
 
 using namespace oldscreen;
 
-static constexpr char new_entry[] = "<new folder>";
-static constexpr int picker_rows = 16, picker_cols = 35;
+constexpr char new_entry[] = "<new folder>";
+constexpr int picker_rows = 16, picker_cols = 35;
 
 static std::vector<folder_entry> offered_folders(bool with_inbox, std::string_view leave_out,
                                                  bool with_new_entry) {

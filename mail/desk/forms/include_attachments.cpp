@@ -8,8 +8,8 @@
 
 using namespace oldscreen;
 
-static constexpr int window_rows = 15, text_col = 2, text_width = 70, description_row = 11;
-static constexpr const char* encoding_names[] = {"M.I.M.E", "Unix-to-Unix", "None"};  // by `attach_encoding`
+constexpr int window_rows = 15, text_col = 2, text_width = 70, description_row = 11;
+constexpr const char* encoding_names[] = {"M.I.M.E", "Unix-to-Unix", "None"};  // by `attach_encoding`
 
 static bool browse_for(std::string& path) {
     static const file_type types[] = {{"^[~.]?*", "All Files (*)"},

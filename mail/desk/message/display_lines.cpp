@@ -28,12 +28,14 @@ struct mime_part {
     bool takes_closing_boundary = false;
 };
 
+}  // namespace
+
 // The line end before a boundary belongs to the boundary.
-std::string_view content_of(const mime_part& part) {
+static std::string_view content_of(const mime_part& part) {
     return part.boundary.empty() ? part.body : without_newline(part.body);
 }
 
-mime_part split_part(std::string_view whole, std::string_view boundary_line) {
+static mime_part split_part(std::string_view whole, std::string_view boundary_line) {
     const std::string_view text = whole.substr(boundary_line.size());
     std::string_view body = text;
     while (!body.empty() && !body.starts_with('\n')) take_line(body);
@@ -42,7 +44,7 @@ mime_part split_part(std::string_view whole, std::string_view boundary_line) {
     return {whole, header, body};
 }
 
-std::string safe_file_name(std::string_view given) {
+static std::string safe_file_name(std::string_view given) {
     std::string name(base_name(given));
     std::ranges::replace_if(
         name, [](char c) { return c == ' ' || is_control(c); }, '_');
@@ -50,7 +52,7 @@ std::string safe_file_name(std::string_view given) {
     return name;
 }
 
-std::string heading_of(const mime_content& content) {
+static std::string heading_of(const mime_content& content) {
     struct heading {
         int type, subtype;  // mime_none: any other
         const char* text;
@@ -82,12 +84,12 @@ std::string heading_of(const mime_content& content) {
     return number.empty() ? "" : "Part " + number + (total.empty() ? "" : " of " + total);
 }
 
-bool is_unencoded(const mime_content& content) {
+static bool is_unencoded(const mime_content& content) {
     return content.encoding == encoding_7bit || content.encoding == encoding_8bit;
 }
 
 // Why a multipart or an enclosed message can't be what it claims to be.
-std::string complaint_about(const mime_content& content) {
+static std::string complaint_about(const mime_content& content) {
     if (content.type == mime_multipart && content.parameter("boundary").empty())
         return "WARNING - Missing boundary parameter in multipart content-type";
     if (content.type == mime_multipart && content.encoding != encoding_7bit)
@@ -96,6 +98,8 @@ std::string complaint_about(const mime_content& content) {
         return "ERROR Message attachments can only be 7 or 8 bit encoded";
     return {};
 }
+
+namespace {
 
 class line_builder {
   public:
@@ -274,8 +278,10 @@ class line_builder {
     shown_message& shown;
 };
 
+}  // namespace
+
 // "#P" and its number, or a number and ".xml".
-std::string_view report_named_in(mail_line line) {
+static std::string_view report_named_in(mail_line line) {
     constexpr std::size_t longest_name = 7;
     if (const std::size_t mark = line.find("#P"); mark != line.npos) {
         const std::string_view name = without_newline(line).substr(mark, longest_name);
@@ -290,7 +296,7 @@ std::string_view report_named_in(mail_line line) {
     return start == dot ? "" : line.substr(start, dot + extension.size() - start);
 }
 
-void find_sender_and_report(std::string_view text, shown_message& shown) {
+static void find_sender_and_report(std::string_view text, shown_message& shown) {
     for (; !text.empty() && shown.spool_file.empty(); take_line(text)) {
         if (shown.email_address.empty() && begins_cis(text, "from:") && validate_arpa_line(text, arpa_from)) {
             address_and_name sender = arpa_from_line(unfold_mail_field(text));
@@ -301,8 +307,6 @@ void find_sender_and_report(std::string_view text, shown_message& shown) {
         }
     }
 }
-
-}  // namespace
 
 shown_message build_display_lines(const mail_msg& message) {
     constexpr std::size_t screen_width = 80;

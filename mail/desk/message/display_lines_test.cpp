@@ -11,8 +11,6 @@
 #include "mail/store/message/header_fields.h"
 #include "mail/store/session.h"
 
-namespace {
-
 const std::string header = "Subject: s\nMime-Version: 1.0\nContent-Type: multipart/mixed;\n boundary=out\n\n";
 const std::string letter =
     "--out\nContent-Type: multipart/alternative; boundary=in\n\n"
@@ -25,13 +23,13 @@ const std::string photo =
 const std::string nested = header + letter + note + photo + "--out--\n\n";
 const std::string uuencoded = "Subject: s\n\nsee\nbegin 4755 cat\n#0V%T\n`\nend\nbye\n";
 
-shown_message shown(const std::string& text) {
+static shown_message shown(const std::string& text) {
     mail_msg message;
     message.set_text(text);
     return build_display_lines(message);
 }
 
-std::string screen(const std::string& text) {
+static std::string screen(const std::string& text) {
     std::string all;
     for (const std::string& line : shown(text).lines) all.append(without_newline(line)) += '|';
     return all;
@@ -132,5 +130,3 @@ TEST(display_lines, cut_and_shuffled_mailboxes_crash_nothing_and_lose_no_byte) {
         ASSERT_EQ(joined, bytes);
     }
 }
-
-}  // namespace

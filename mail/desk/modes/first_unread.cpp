@@ -90,13 +90,17 @@ bool do_file_first_unread(const std::string& path, const std::optional<std::stri
     return false;
 }
 
+namespace {
+
 struct locked_inbox {
     mailbox box;
     mail_lock lock;
 };
 
-// The private one first: it stays locked, too, while the desk moves its mail to the other. None while somebody
-// else keeps one locked: the message that the program is done with may be there.
+}  // namespace
+
+// The private one first: it stays locked, too, while the desk moves its mail to the other. None while
+// somebody else keeps one locked: the message that the program is done with may be there.
 static std::optional<std::vector<locked_inbox>> read_inboxes() {
     std::vector<locked_inbox> inboxes;
     const std::vector<std::string> paths = inbox_paths();

@@ -18,24 +18,22 @@
 #include "mail/store/services/pick_lists.h"
 #include "mail/store/session.h"
 
-namespace {
-
 constexpr int idle_seconds = 300, answer_seconds = 300;
 constexpr std::string_view end_mark = "\1\n";
 
-volatile std::sig_atomic_t mail_came = 0;
+static volatile std::sig_atomic_t mail_came = 0;
 
-std::string edi_program() {
+static std::string edi_program() {
     if (talvendir.empty()) get_talven();
     return talvenbin + "zoredi";
 }
 
-void say_not_started(int error) {
+static void say_not_started(int error) {
     mail_message("Zormail - Error %d starting zoredi", error);
 }
 
 // Mail that came while the pager was at work cuts the next wait short too.
-void wait_for_mail() {
+static void wait_for_mail() {
     sigset_t new_mail, others;
     sigemptyset(&new_mail);
     sigaddset(&new_mail, SIGUSR1);
@@ -46,24 +44,24 @@ void wait_for_mail() {
     sigprocmask(SIG_SETMASK, &others, nullptr);
 }
 
-bool is_waiting(const mail_msg& message) {
+static bool is_waiting(const mail_msg& message) {
     const char status = status_letter(message.text());
     return status != '\0' && status != status_read;
 }
 
-mailbox read_mailbox_of(const pick_entry& user) {
+static mailbox read_mailbox_of(const pick_entry& user) {
     mailbox box = mailbox_at(find_mail_dir(user.name));
     if (user.is_pager) read_mail(box);
     return box;
 }
 
-bool is_pager_message() {
+static bool is_pager_message() {
     return std::ranges::any_of(user_name_list, [](const pick_entry& user) {
         return std::ranges::any_of(read_mailbox_of(user).messages, is_waiting);
     });
 }
 
-std::string page_of(const std::string& user, std::string_view text) {
+static std::string page_of(const std::string& user, std::string_view text) {
     constexpr std::size_t subject_label = std::string_view("Subject:").size();
     const mail_line status = get_mail_field(text, "status", arpa_status);
     const char* const header_end = get_mail_separator(text).data();
@@ -79,7 +77,7 @@ std::string page_of(const std::string& user, std::string_view text) {
     return page;
 }
 
-bool hand_over(piped_child& edi, const std::string& page) {
+static bool hand_over(piped_child& edi, const std::string& page) {
     const std::string worked = talvenlib + "p_worked", failed = talvenlib + "p_failed";
     if (!edi.write(page)) return false;
     unlink(worked.c_str());
@@ -94,7 +92,7 @@ bool hand_over(piped_child& edi, const std::string& page) {
 }
 
 // True when messages were dealt with and are gone from the mailbox.
-bool serve(piped_child& edi, const pick_entry& user) {
+static bool serve(piped_child& edi, const pick_entry& user) {
     mailbox box = read_mailbox_of(user);
     bool any = false;
     for (mail_msg& message : box.messages) {
@@ -109,8 +107,6 @@ bool serve(piped_child& edi, const pick_entry& user) {
     }
     return any && rewrite_mail(box);
 }
-
-}  // namespace
 
 bool has_pager_program() {
     if (access(edi_program().c_str(), X_OK) == 0) return true;

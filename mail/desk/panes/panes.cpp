@@ -54,10 +54,14 @@ bool save_open_folder() {
     return mailfile.type == type_folder ? rewrite_mail(mailfile) : rewrite_inbox(mailfile, uo.read_mail);
 }
 
+namespace {
+
 struct write_back {
     bool succeeded;
     int staying;  // subjects
 };
+
+}  // namespace
 
 static write_back cleanup_mail() {
     folder_entry& entry = current_folder();

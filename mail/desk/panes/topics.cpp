@@ -15,7 +15,11 @@
 #include "mail/store/message/mail_text.h"
 #include "mail/store/session.h"
 
+namespace {
+
 enum from_line_word { sender_word = 1, weekday_word, month_word, day_word, time_word, year_word };
+
+}  // namespace
 
 int find_month(std::string_view name) {
     const int month = english_month(name);

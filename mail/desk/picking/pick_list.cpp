@@ -55,13 +55,17 @@ const pick_kind kinds[] = {
     {teledex_list, toggles, "", 20, 28, "<RETURN> mark for delete"},
 };
 
-const pick_kind& kind_of(pick_mode mode) {
+}  // namespace
+
+static const pick_kind& kind_of(pick_mode mode) {
     return kinds[static_cast<int>(mode)];
 }
 
-const grid_shape& shape_of(pick_mode mode) {
+static const grid_shape& shape_of(pick_mode mode) {
     return &kind_of(mode).entries == &teledex_list ? telephone_grid : small_grid;
 }
+
+namespace {
 
 struct picker {
     pick_mode mode;

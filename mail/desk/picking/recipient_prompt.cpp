@@ -25,9 +25,13 @@ using namespace oldscreen;
 
 bool ret_help = false;
 
-static constexpr int answer_col = 14, answer_width = 64;
+constexpr int answer_col = 14, answer_width = 64;
+
+namespace {
 
 enum class outcome { found, ask_again, given_up };
+
+}  // namespace
 
 static void show_choice(WINDOW* window, const std::string& name, const std::string& remark) {
     wsdisplay(window, 0, question_row, answer_col, remark.empty() ? name : name + " (" + remark + ")",

@@ -13,7 +13,7 @@
 #include "mail/store/boxes/noted_change.h"
 #include "mail/store/store_files.h"
 
-static constexpr mode_t public_mode = 0666;
+constexpr mode_t public_mode = 0666;
 
 bool create_shared_file(const std::string& path, list_scope scope) {
     const file_descriptor file(path, O_WRONLY | O_CREAT | O_EXCL, public_mode);

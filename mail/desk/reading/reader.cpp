@@ -39,19 +39,23 @@ enum read_choice {
     read_extra
 };
 
-menu_option readsubjectmenu[] = {{22, 1, "Next", "Show next screen"},
-                                 {22, 6, "Pre&v", "Show previous screen"},
-                                 {22, 11, "N-S&ubj", "Show next subject"},
-                                 {22, 18, "P-Su&bj", "Show previous subject"},
-                                 {22, 25, "Send", "Send mail"},
-                                 {22, 30, "Move", "Move subject to another folder"},
-                                 {22, 35, "Copy", "Copy subject to another folder"},
-                                 {22, 40, "Delete", "Delete a subject"},
-                                 {22, 47, "Reply", "Reply to your mail"},
-                                 {22, 53, "Forward", "Forward subject in current folder"},
-                                 {22, 61, "Print", "Print subject in current folder"},
-                                 {22, 67, "Edit", "Edit subject in current folder"},
-                                 {22, 72, "E&xtra", "More command menu"}};
+}  // namespace
+
+static menu_option readsubjectmenu[] = {{22, 1, "Next", "Show next screen"},
+                                        {22, 6, "Pre&v", "Show previous screen"},
+                                        {22, 11, "N-S&ubj", "Show next subject"},
+                                        {22, 18, "P-Su&bj", "Show previous subject"},
+                                        {22, 25, "Send", "Send mail"},
+                                        {22, 30, "Move", "Move subject to another folder"},
+                                        {22, 35, "Copy", "Copy subject to another folder"},
+                                        {22, 40, "Delete", "Delete a subject"},
+                                        {22, 47, "Reply", "Reply to your mail"},
+                                        {22, 53, "Forward", "Forward subject in current folder"},
+                                        {22, 61, "Print", "Print subject in current folder"},
+                                        {22, 67, "Edit", "Edit subject in current folder"},
+                                        {22, 72, "E&xtra", "More command menu"}};
+
+namespace {
 
 class reader {
   public:

@@ -44,15 +44,16 @@ struct draft {
 
 enum send_choice { send_plain, send_registered, other_users, copy_to_folder, cancel, edit_again, attach };
 
-menu_option sendmailmenu[] = {{menu_row, 1, "Send", "Send the mail"},
-                              {menu_row, 6, "send-&Registered", "Send and register the mail"},
-                              {menu_row, 22, "other-users", "Send to other users"},
-                              {menu_row, 34, "copy-to-&Folders", "Copy the mail to a folder"},
-                              {menu_row, 50, "Cancel", "Cancel the current edit session"},
-                              {menu_row, 57, "Edit", "Edit the mail contents"},
-                              {menu_row, 62, "Attachment", "Attach a file (text or binary) to the mail"}};
-
 }  // namespace
+
+static menu_option sendmailmenu[] = {
+    {menu_row, 1, "Send", "Send the mail"},
+    {menu_row, 6, "send-&Registered", "Send and register the mail"},
+    {menu_row, 22, "other-users", "Send to other users"},
+    {menu_row, 34, "copy-to-&Folders", "Copy the mail to a folder"},
+    {menu_row, 50, "Cancel", "Cancel the current edit session"},
+    {menu_row, 57, "Edit", "Edit the mail contents"},
+    {menu_row, 62, "Attachment", "Attach a file (text or binary) to the mail"}};
 
 static std::string own_separator() {
     return separator_line(user_name, std::time(nullptr));

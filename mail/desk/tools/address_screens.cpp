@@ -8,8 +8,8 @@
 
 using namespace oldscreen;
 
-static constexpr int name_width = 20, address_width = 53, menu_row = 23;
-static constexpr char name_help[] = "Full name of person", address_help[] = "Full email address of person";
+constexpr int name_width = 20, address_width = 53, menu_row = 23;
+constexpr char name_help[] = "Full name of person", address_help[] = "Full email address of person";
 
 static bool has(const std::string& text, char character) {
     return text.find(character) != text.npos;

@@ -62,7 +62,7 @@ void calculator::rub_out() {
     shown = entry;
 }
 
-static constexpr std::string_view keypad_labels = "789*456/123+0.-=";  // row by row
+constexpr std::string_view keypad_labels = "789*456/123+0.-=";  // row by row
 
 static void draw_keypad(WINDOW* window, char pressed) {
     constexpr int first_row = 5, first_col = 6, in_a_row = 4;

@@ -11,7 +11,7 @@
 using namespace oldscreen;
 namespace chrono = std::chrono;
 
-static constexpr int title_row = 4, weekday_row = 5, last_row = 12, first_col = 7, day_width = 3, week = 7;
+constexpr int title_row = 4, weekday_row = 5, last_row = 12, first_col = 7, day_width = 3, week = 7;
 
 // Day 0 marks none.
 static void draw_month(WINDOW* window, chrono::year_month month, unsigned marked_day) {

@@ -21,7 +21,7 @@
 
 using namespace oldscreen;
 
-static constexpr int menu_row = 22, first_list_row = 4, last_list_row = 20, page_lines = 18;
+constexpr int menu_row = 22, first_list_row = 4, last_list_row = 20, page_lines = 18;
 
 namespace {
 

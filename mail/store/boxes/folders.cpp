@@ -19,8 +19,8 @@
 
 std::vector<folder_entry> folder_list;
 
-static constexpr char folder_prefix = 'N';
-static constexpr char inbox_name[] = "Inbox";
+constexpr char folder_prefix = 'N';
+constexpr char inbox_name[] = "Inbox";
 
 static std::string topic_of(std::string_view folder) {
     return std::string(folder.substr(0, longest_folder_name));

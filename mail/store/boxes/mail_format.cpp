@@ -8,13 +8,11 @@
 #include "mail/store/message/mime.h"
 #include "mail/store/session.h"
 
-namespace {
-
-bool is_marker(mail_line line) {
+static bool is_marker(mail_line line) {
     return line == startofmail || line == endofmail;
 }
 
-std::string without_markers(std::string_view text) {
+static std::string without_markers(std::string_view text) {
     std::string kept;
     while (!text.empty())
         if (const mail_line line = take_line(text); !is_marker(line)) kept += line;
@@ -26,13 +24,13 @@ constexpr std::string_view usual_separator = "From ";
 // A transfer program quotes such separators in what it delivers. So nothing in that, which strangers write,
 // joins or splits messages: neither the mark of an attached note, nor a digest, nor a separator in other
 // letters.
-bool came_by_transfer(std::string_view text) {
+static bool came_by_transfer(std::string_view text) {
     return !get_mail_field(text, "received", arpa_any).empty() ||
            !get_mail_field(text, "return-path", arpa_any).empty();
 }
 
 // Of a digest, whose messages keep their separators; else empty.
-std::string digest_boundary(std::string_view header) {
+static std::string digest_boundary(std::string_view header) {
     if (get_mail_field(header, "mime-version", arpa_mime_version).empty() || came_by_transfer(header))
         return {};
     const mime_content content = read_mime_content(header);
@@ -42,14 +40,14 @@ std::string digest_boundary(std::string_view header) {
 }
 
 // One that is never closed hides no later mail.
-void skip_digest(std::string_view header, std::string_view& rest) {
+static void skip_digest(std::string_view header, std::string_view& rest) {
     const std::string boundary = digest_boundary(header);
     const std::size_t closing = boundary.empty() ? rest.npos : find_closing_boundary(rest, boundary);
     if (closing != rest.npos) rest.remove_prefix(closing);
 }
 
 // The start of a mailbox's text, up to the next line that begins a message.
-std::string_view up_to_separator(std::string_view text, bool knows_digests) {
+static std::string_view up_to_separator(std::string_view text, bool knows_digests) {
     bool in_header = knows_digests, may_be_digest = false, note_announced = false;
     bool has_come_by_transfer = false;  // so far; a long header may hold many such lines
     std::string_view rest = text;
@@ -77,12 +75,12 @@ std::string_view up_to_separator(std::string_view text, bool knows_digests) {
 }
 
 // The message that begins a folder's text.
-std::string_view up_to_form_feed(std::string_view text) {
+static std::string_view up_to_form_feed(std::string_view text) {
     const std::size_t end = text.find("\n\f");
     return end == text.npos ? text : text.substr(0, end + 1);
 }
 
-std::string blank_before_form_feeds(std::string_view text) {
+static std::string blank_before_form_feeds(std::string_view text) {
     std::string result;
     while (!text.empty()) {
         const std::string_view piece = up_to_form_feed(text);
@@ -91,8 +89,6 @@ std::string blank_before_form_feeds(std::string_view text) {
     }
     return result;
 }
-
-}  // namespace
 
 stored_mail read_the_mail(std::string bytes, mail_type type, bool from_daemon) {
     return read_the_mail(std::make_shared<const std::string>(std::move(bytes)), type, from_daemon);

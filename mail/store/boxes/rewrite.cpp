@@ -77,13 +77,15 @@ class rescue_copy {
     bool is_whole = false;
 };
 
-bool overwrite_from(int file, std::size_t start, std::string_view bytes) {
+}  // namespace
+
+static bool overwrite_from(int file, std::size_t start, std::string_view bytes) {
     return write_at(file, start, bytes.substr(start)) &&
            ftruncate(file, static_cast<off_t>(bytes.size())) == 0 && fsync(file) == 0;
 }
 
 // As where only messages were marked as read: a letter is there or not, and needs no copy.
-std::vector<std::size_t> single_letters_changed(std::string_view before, std::string_view after) {
+static std::vector<std::size_t> single_letters_changed(std::string_view before, std::string_view after) {
     std::vector<std::size_t> changed;
     if (before.size() != after.size()) return {};
     for (std::size_t at = 0; at < after.size(); at++) {
@@ -94,7 +96,7 @@ std::vector<std::size_t> single_letters_changed(std::string_view before, std::st
     return changed;
 }
 
-bool rewrite_in_place(int file, std::string_view before, std::string_view after) {
+static bool rewrite_in_place(int file, std::string_view before, std::string_view after) {
     if (const auto letters = single_letters_changed(before, after); !letters.empty())
         return std::ranges::all_of(letters,
                                    [&](std::size_t at) { return write_at(file, at, after.substr(at, 1)); }) &&
@@ -110,6 +112,8 @@ bool rewrite_in_place(int file, std::string_view before, std::string_view after)
     return false;
 }
 
+namespace {
+
 // The messages in memory that have the same bytes.
 struct equal_messages {
     std::vector<mail_msg*> known;
@@ -124,15 +128,22 @@ struct equal_messages {
     }
 };
 
-bool was_read_here(const mail_msg& message) {
+}  // namespace
+
+static bool was_read_here(const mail_msg& message) {
     return (message.flags & (mail_was_read | mail_kept | mail_deleted)) == mail_was_read;
 }
+
+namespace {
 
 // For each message of the file the one in memory, or none; and those in memory that the file has no more.
 struct known_messages {
     std::vector<const mail_msg*> present = {}, gone = {};
 };
-known_messages find_known(const stored_mail& now, mailbox& box) {
+
+}  // namespace
+
+static known_messages find_known(const stored_mail& now, mailbox& box) {
     std::unordered_map<std::string_view, equal_messages> by_bytes(box.messages.size());
     for (mail_msg& message : box.messages) by_bytes[identity_of(message)].known.push_back(&message);
     std::vector<equal_messages*> groups;
@@ -148,7 +159,7 @@ known_messages find_known(const stored_mail& now, mailbox& box) {
 
 // What the file is to hold: its present messages, with this session's changes. Those that were read go to
 // `read` instead, when that is given.
-std::string merged(const stored_mail& now, mailbox& box, std::vector<const mail_msg*>* read) {
+static std::string merged(const stored_mail& now, mailbox& box, std::vector<const mail_msg*>* read) {
     const known_messages memory = find_known(now, box);
     std::string bytes = now.preamble;
     bytes.reserve(now.bytes->size());
@@ -176,7 +187,7 @@ std::string merged(const stored_mail& now, mailbox& box, std::vector<const mail_
 }
 
 // Mostly the file is as it was read, and needn't be in memory twice.
-std::shared_ptr<const std::string> read_again(const mailbox& box, int file) {
+static std::shared_ptr<const std::string> read_again(const mailbox& box, int file) {
     std::string bytes;
     if (lseek(file, 0, SEEK_SET) != 0 || !read_rest(file, bytes)) return nullptr;
     const auto known = box.messages.empty() ? nullptr : box.messages.front().file;
@@ -186,7 +197,7 @@ std::shared_ptr<const std::string> read_again(const mailbox& box, int file) {
 // Takes the deleted messages out and changes nothing else. False also when there are none. A step is no
 // longer than the room before it, so that what it writes over is on the disk already, unless that takes too
 // many.
-bool drop_deleted(mailbox& box, int file) {
+static bool drop_deleted(mailbox& box, int file) {
     constexpr std::size_t most_steps = 2000;
     const std::shared_ptr<const std::string> bytes = read_again(box, file);
     if (!bytes) return false;
@@ -209,6 +220,8 @@ bool drop_deleted(mailbox& box, int file) {
     return end < bytes->size() && ftruncate(file, static_cast<off_t>(end)) == 0 && fsync(file) == 0;
 }
 
+namespace {
+
 // Where the messages go that were read in this session. Without a name they stay. When it fails, nothing is
 // written at all.
 struct destination {
@@ -216,7 +229,9 @@ struct destination {
     bool failed = false;
 };
 
-bool try_rewriting(mailbox& box, const mail_lock& lock, destination& folder) {
+}  // namespace
+
+static bool try_rewriting(mailbox& box, const mail_lock& lock, destination& folder) {
     const std::shared_ptr<const std::string> before = read_again(box, lock.file());
     if (!before) return false;
     const stored_mail now = read_the_mail(before, box.type);
@@ -231,13 +246,13 @@ bool try_rewriting(mailbox& box, const mail_lock& lock, destination& folder) {
     return true;
 }
 
-bool rewrite_locked(mailbox& box, const mail_lock& lock, destination& folder) {
+static bool rewrite_locked(mailbox& box, const mail_lock& lock, destination& folder) {
     if (try_rewriting(box, lock, folder)) return true;
     const bool is_full = errno == ENOSPC || errno == EDQUOT || errno == EFBIG;
     return is_full && drop_deleted(box, lock.file()) && try_rewriting(box, lock, folder);
 }
 
-bool rewrite_file(mailbox& box, destination& folder) {
+static bool rewrite_file(mailbox& box, destination& folder) {
     const mail_lock lock = create_lock(box.path);
     if (lock || errno != ENOENT) return lock && rewrite_locked(box, lock, folder);
     box.messages.clear();  // another process has removed all of it
@@ -246,7 +261,7 @@ bool rewrite_file(mailbox& box, destination& folder) {
 }
 
 // The daemon has been told of each change already.
-bool rewrite_with_daemon(mailbox& box) {
+static bool rewrite_with_daemon(mailbox& box) {
     const bool is_folder = box.type == type_folder;
     if ((is_folder ? daemon_session.ask(request_rewrite_folder, box.folder)
                    : daemon_session.ask(request_rewrite_inbox)) == 0) {
@@ -261,7 +276,7 @@ bool rewrite_with_daemon(mailbox& box) {
     return false;
 }
 
-bool file_as_recovered(int copy) {
+static bool file_as_recovered(int copy) {
     std::string bytes;
     if (!read_rest(copy, bytes)) return false;
     const stored_mail rescued = read_the_mail(std::move(bytes), type_mailbox);
@@ -272,13 +287,11 @@ bool file_as_recovered(int copy) {
 }
 
 // A crash between its two steps leaves the messages in both mailboxes, not in none.
-bool move_all(const mail_lock& from, const mail_lock& to) {
+static bool move_all(const mail_lock& from, const mail_lock& to) {
     std::string bytes;
     return from && to && read_rest(from.file(), bytes) && append_whole(to.file(), bytes) &&
            ftruncate(from.file(), 0) == 0;
 }
-
-}  // namespace
 
 static bool rewrite(mailbox& box, const mail_lock* held, destination& folder) {
     if (box.with_daemon) return rewrite_with_daemon(box);

@@ -21,8 +21,8 @@ using namespace std::chrono_literals;
 
 daemon_connection daemon_session;
 
-static constexpr std::uint16_t daemon_port = 6969;
-static constexpr int largest_short = std::numeric_limits<std::int16_t>::max();
+constexpr std::uint16_t daemon_port = 6969;
+constexpr int largest_short = std::numeric_limits<std::int16_t>::max();
 
 static void trace(const char* direction, std::string_view bytes) {
     if (!is_debugging()) return;

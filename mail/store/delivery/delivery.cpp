@@ -32,30 +32,28 @@
 #include "mail/store/store_files.h"
 #include "spool/mail/recipients.h"
 
-namespace {
-
 // Reply addresses come from strangers: none may be an option, a file or a command to the transfer program.
-bool is_safe_address(std::string_view address) {
+static bool is_safe_address(std::string_view address) {
     return !address.empty() && address.find_first_of("-/|") != 0 && std::ranges::none_of(address, is_control);
 }
 
-bool is_mailbox_name(std::string_view name) {
+static bool is_mailbox_name(std::string_view name) {
     return is_safe_address(name) && name.front() != '.' && name.find('/') == name.npos &&
            !is_working_file(name);
 }
 
-bool sending_failed(std::string recipient) {
+static bool sending_failed(std::string recipient) {
     std::ranges::replace_if(recipient, is_control, '?');
     const std::string text = "Error sending mail to '" + recipient + "'";
     dialogue.acknowledged(use_curses ? text : '\n' + text);
     return false;
 }
 
-const std::string& sender() {
+static const std::string& sender() {
     return sender_name.empty() ? user_name : sender_name;
 }
 
-std::string date_line(std::time_t now) {
+static std::string date_line(std::time_t now) {
     std::tm local{};
     localtime_r(&now, &local);
     std::array<char, 128> line{};
@@ -63,7 +61,7 @@ std::string date_line(std::time_t now) {
     return line.data();
 }
 
-std::string from_line() {
+static std::string from_line() {
     user_entry entry;
     const bool has_full_name = get_zor_user(sender(), entry) == 0 && !entry.comment.empty();
     std::string from = has_full_name ? entry.comment + " <" + entry.name + '>' : sender();
@@ -72,7 +70,7 @@ std::string from_line() {
 }
 
 // The recipient's sessions that may be told of new mail.
-std::vector<pid_t> sessions_of(const std::string& user) {
+static std::vector<pid_t> sessions_of(const std::string& user) {
     user_entry registered;
     const bool is_pager = get_zor_user(user, registered) == 0 && registered.comment == "pager";
     const auto table = read_session_table();
@@ -89,7 +87,7 @@ std::vector<pid_t> sessions_of(const std::string& user) {
 
 // A line of a single full stop would end the message there. And some of the mailers that stand in for a
 // transfer program run what follows a tilde.
-std::string for_transfer_program(std::string_view text) {
+static std::string for_transfer_program(std::string_view text) {
     const bool may_obey = !sendmaildir.ends_with("/sendmail");
     std::string result;
     while (!text.empty()) {
@@ -101,7 +99,7 @@ std::string for_transfer_program(std::string_view text) {
 }
 
 // For other mail programs, which can't know in what code this site's letters are.
-std::string with_charset(std::string_view text) {
+static std::string with_charset(std::string_view text) {
     if (is_ascii(text)) return std::string(text);
     std::string message;
     for (std::string_view header = header_of(text); !header.empty();) {
@@ -117,7 +115,7 @@ std::string with_charset(std::string_view text) {
     return message;
 }
 
-bool pipe_delivery(const std::string& address, const std::string& user, std::string_view text) {
+static bool pipe_delivery(const std::string& address, const std::string& user, std::string_view text) {
     piped_child program({sendmaildir, address}, piped_child::to_input);
     if (!program) {
         mail_message("Error %d starting unix mail", errno);
@@ -134,7 +132,7 @@ bool pipe_delivery(const std::string& address, const std::string& user, std::str
     return true;
 }
 
-bool append_to_mailbox(const std::string& user, std::string_view bytes) {
+static bool append_to_mailbox(const std::string& user, std::string_view bytes) {
     const bool is_private = user == user_name && maildir == private_inbox_path();
     if (is_private && !claim_notedir()) {
         errno = EINVAL;
@@ -150,7 +148,7 @@ bool append_to_mailbox(const std::string& user, std::string_view bytes) {
     return append_whole(lock.file(), bytes) && (!lock.created() || sync_directory_of(path));
 }
 
-bool refused_as_own(const std::string& recipient, const std::string& forward) {
+static bool refused_as_own(const std::string& recipient, const std::string& forward) {
     if (!not_to_self || (forward.empty() ? recipient : forward) != user_name) return false;
     if (forward.empty())
         mail_message("Cannot mail to yourself while reading mail");
@@ -159,7 +157,7 @@ bool refused_as_own(const std::string& recipient, const std::string& forward) {
     return true;
 }
 
-bool deliver_here(const std::string& recipient, const std::string& text) {
+static bool deliver_here(const std::string& recipient, const std::string& text) {
     if (!is_mailbox_name(recipient)) return sending_failed(recipient);
     const std::string forward = check_forward(recipient);
     const std::string& target = forward.empty() ? recipient : forward;
@@ -187,7 +185,7 @@ bool deliver_here(const std::string& recipient, const std::string& text) {
     return (may_not_write && pass_on()) || sending_failed(recipient);
 }
 
-bool send_to_daemon(daemon_connection& daemon, const std::string& recipient, std::string_view text) {
+static bool send_to_daemon(daemon_connection& daemon, const std::string& recipient, std::string_view text) {
     if (daemon.ask(recipient, user_name) != 0) return false;
     while (!text.empty()) {
         const mail_line line = take_line(text);
@@ -200,7 +198,7 @@ bool send_to_daemon(daemon_connection& daemon, const std::string& recipient, std
     return answer == 1;
 }
 
-bool deliver_by_daemon(const std::string& recipient, const std::string& host, std::string_view text) {
+static bool deliver_by_daemon(const std::string& recipient, const std::string& host, std::string_view text) {
     const bool in_session = daemon_session.socket && equal_cis(host, nominated_host);
     daemon_connection one_shot;
     daemon_connection& daemon = in_session ? daemon_session : one_shot;
@@ -216,8 +214,6 @@ bool deliver_by_daemon(const std::string& recipient, const std::string& host, st
     signal_user(recipient);
     return true;
 }
-
-}  // namespace
 
 bool write_mail(std::string_view recipient_name, std::string host, std::string_view text, bool with_copies) {
     const std::string recipient(recipient_name), address = mail_address(recipient, host);

@@ -27,12 +27,12 @@ struct bracket_pair {
     }
 };
 
-std::string_view between(std::string_view text, std::size_t open, char closer) {
+}  // namespace
+
+static std::string_view between(std::string_view text, std::size_t open, char closer) {
     text.remove_prefix(open + 1);
     return trimmed(text.substr(0, text.find(closer)));
 }
-
-}  // namespace
 
 bool arpa_from(std::string_view field) {
     const std::string_view value = strip_trail(find_mail_field_body(field));

@@ -24,7 +24,9 @@ struct loaded_file {
     int mode = 0;
 };
 
-std::optional<loaded_file> load(const std::string& path) {
+}  // namespace
+
+static std::optional<loaded_file> load(const std::string& path) {
     if (access(path.c_str(), R_OK) != 0) {
         mail_message("ERROR - %s file does not exist", path.c_str());
         return std::nullopt;
@@ -40,16 +42,16 @@ std::optional<loaded_file> load(const std::string& path) {
     return loaded;
 }
 
-std::string name_of(const outgoing_file& file) {
+static std::string name_of(const outgoing_file& file) {
     return std::string(base_name(file.name.empty() ? file.path : file.name));
 }
 
-bool is_binary(std::string_view bytes) {
+static bool is_binary(std::string_view bytes) {
     return std::ranges::any_of(bytes, [](unsigned char c) { return c < '\t' || (c > '\r' && c < ' '); });
 }
 
 // Whether every mailbox and transfer program leaves the text as it is.
-bool travels_unchanged(std::string_view text) {
+static bool travels_unchanged(std::string_view text) {
     constexpr std::size_t longest_line = 79;
     if (text.find_first_of("\t\v\f\r") != text.npos) return false;
     while (!text.empty()) {
@@ -61,7 +63,7 @@ bool travels_unchanged(std::string_view text) {
     return true;
 }
 
-mime_encoding encoding_for_text(std::string_view text) {
+static mime_encoding encoding_for_text(std::string_view text) {
     constexpr std::size_t mostly_ascii = 16;  // bytes for each one that isn't
     const auto high =
         static_cast<std::size_t>(std::ranges::count_if(text, [](unsigned char c) { return c > 127; }));
@@ -71,7 +73,7 @@ mime_encoding encoding_for_text(std::string_view text) {
 }
 
 // Takes what describes the body out of a message's header, to head the part that the body becomes.
-std::string take_content_fields(std::string& header) {
+static std::string take_content_fields(std::string& header) {
     std::string fields;
     for (const std::string_view name :
          {"content-type", "content-transfer-encoding", "content-description", "content-disposition"}) {
@@ -82,7 +84,7 @@ std::string take_content_fields(std::string& header) {
 }
 
 // Makes the message a multipart whose only part is its body.
-void make_multipart(std::string& text, const std::string& boundary) {
+static void make_multipart(std::string& text, const std::string& boundary) {
     std::string header(header_of(text));
     std::string part = is_mime_message(header) ? take_content_fields(header) : "";
     if (part.empty()) add_in_mime_hdr(part, plain_text_header(body_of(text)));
@@ -93,7 +95,7 @@ void make_multipart(std::string& text, const std::string& boundary) {
            "--\n";
 }
 
-void add_parts(std::string& text, const std::vector<std::string>& parts) {
+static void add_parts(std::string& text, const std::vector<std::string>& parts) {
     const mime_content content = is_mime_message(text) ? read_mime_content(text) : mime_content();
     std::string boundary = content.parameter("boundary");
     if (content.type != mime_multipart || content.subtype != multipart_mixed || boundary.empty()) {
@@ -109,8 +111,6 @@ void add_parts(std::string& text, const std::vector<std::string>& parts) {
     for (const std::string& part : parts) added.append("--" + boundary + '\n').append(part) += '\n';
     text.insert(closing, added);
 }
-
-}  // namespace
 
 bool add_in_mime_attachment(std::string& text, const outgoing_file& file) {
     const std::optional<loaded_file> loaded = load(file.path);

@@ -15,9 +15,7 @@
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/mail_text.h"
 
-namespace {
-
-std::optional<std::string> converted(std::string text, const std::string& from, const char* to) {
+static std::optional<std::string> converted(std::string text, const std::string& from, const char* to) {
     const std::unique_ptr<void, int (*)(iconv_t)> converter(iconv_open(to, from.c_str()), iconv_close);
     if (converter.get() == iconv_t(-1)) return std::nullopt;
     std::string result;
@@ -38,11 +36,16 @@ std::optional<std::string> converted(std::string text, const std::string& from, 
     return result;
 }
 
+namespace {
+
 // Takes "=?CHARSET?B or Q?TEXT?=" off the text's start.
 struct encoded_word {
     std::string charset, bytes;
 };
-std::optional<encoded_word> take_encoded_word(std::string_view& text) {
+
+}  // namespace
+
+static std::optional<encoded_word> take_encoded_word(std::string_view& text) {
     if (!text.starts_with("=?")) return std::nullopt;
     const std::size_t method = text.find('?', 2);
     if (method == text.npos || method + 2 >= text.size() || text[method + 2] != '?' ||
@@ -60,7 +63,7 @@ std::optional<encoded_word> take_encoded_word(std::string_view& text) {
                         is_base64 ? decode_base64_lines(content) : decode_quoted_printable(content)};
 }
 
-std::string encoded(std::string_view words) {
+static std::string encoded(std::string_view words) {
     constexpr std::size_t longest = 39;  // a word's line has at most 76 characters
     const char* const charset = is_utf8(words) ? "utf-8" : "iso-8859-1";
     std::string text;
@@ -73,8 +76,6 @@ std::string encoded(std::string_view words) {
     }
     return text;
 }
-
-}  // namespace
 
 std::string data_from_mail(std::string_view text, std::string_view charset) {
     if (is_ascii(text) || _multi_byte_data == 'D') return std::string(text);

@@ -9,7 +9,7 @@
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 
-static constexpr int permission_bits = 0777;
+constexpr int permission_bits = 0777;
 
 // Mailboxes and transfer programs act on lines that begin so.
 static bool must_not_begin_line(std::string_view bytes) {

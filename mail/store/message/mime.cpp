@@ -15,8 +15,6 @@
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 
-namespace {
-
 // A name's code is its place in its list, counted from `first_code`.
 constexpr int first_code = 2;
 using name_list = std::vector<std::string_view>;
@@ -24,7 +22,7 @@ using name_list = std::vector<std::string_view>;
 const name_list type_names = {"text", "multipart", "message", "application", "image", "audio", "video"};
 const name_list encoding_names = {"7bit", "quoted-printable", "base64", "8bit", "binary"};
 
-const name_list& subtype_names(int type) {
+static const name_list& subtype_names(int type) {
     static const name_list none;
     static const name_list of_type[] = {{"plain"},
                                         {"mixed", "alternate", "parallel", "digest"},
@@ -36,37 +34,38 @@ const name_list& subtype_names(int type) {
     return type >= mime_text && type <= mime_video ? of_type[type - first_code] : none;
 }
 
-int code_of(std::string_view name, const name_list& names) {
+static int code_of(std::string_view name, const name_list& names) {
     if (name.starts_with("x-")) return mime_extension;
     const auto found = std::ranges::find(names, name);
     return found == names.end() ? mime_unknown : first_code + static_cast<int>(found - names.begin());
 }
 
-std::string name_of(int code, const name_list& names) {
+static std::string name_of(int code, const name_list& names) {
     return std::string(code >= first_code && code - first_code < std::ssize(names) ? names[code - first_code]
                                                                                    : "");
 }
 
 // Takes the start off a text, up to one of these characters.
-std::string_view take_until(std::string_view& text, std::string_view ends) {
+static std::string_view take_until(std::string_view& text, std::string_view ends) {
     const std::string_view taken = text.substr(0, text.find_first_of(ends));
     text.remove_prefix(taken.size());
     return taken;
 }
 
-void skip(std::string_view& text, std::string_view characters) {
+static void skip(std::string_view& text, std::string_view characters) {
     text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
 }
 
 // File names and descriptions must not end their field or its quotes. In letters beyond ASCII they say their
 // code.
-std::string in_quotes_safely(std::string text) {
+static std::string in_quotes_safely(std::string text) {
     for (char& c : text)
         if (is_control(c) || c == '"') c = '_';
     return '"' + encode_mail_words(text) + '"';
 }
 
-void set_field(std::string& text, std::string_view name, field_validator valid, const std::string& value) {
+static void set_field(std::string& text, std::string_view name, field_validator valid,
+                      const std::string& value) {
     const std::string line = std::string(name) + ": " + value + '\n';
     const mail_line old = get_mail_field(text, name, valid);
     if (old.empty()) return append_mail_field(text, line);
@@ -74,8 +73,6 @@ void set_field(std::string& text, std::string_view name, field_validator valid, 
     free_mail_field(text, old);
     text.insert(place, line);
 }
-
-}  // namespace
 
 bool arpa_mime_version(std::string_view field) {
     return !trimmed(find_mail_field_body(field)).empty();

@@ -25,12 +25,14 @@ struct news_file {
     timespec time;
 };
 
-bool is_later(const timespec& a, const timespec& b) {
+}  // namespace
+
+static bool is_later(const timespec& a, const timespec& b) {
     return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
 }
 
 // None without HOME.
-std::vector<news_file> news_files(bool also_seen) {
+static std::vector<news_file> news_files(bool also_seen) {
     const std::string stamp = news_stamp_path();
     if (stamp.empty()) {
         mail_message("HOME environment not set");
@@ -54,7 +56,7 @@ std::vector<news_file> news_files(bool also_seen) {
 }
 
 // The diary counts a long line as several entries.
-int count_entries(const std::string& path) {
+static int count_entries(const std::string& path) {
     constexpr std::size_t longest_entry = 200;
     std::string text;
     read_shared(path, text);
@@ -62,8 +64,6 @@ int count_entries(const std::string& path) {
     for (const mail_line line : split_lines(text)) count += (line.size() + longest_entry - 1) / longest_entry;
     return static_cast<int>(count);
 }
-
-}  // namespace
 
 std::string news_stamp_path() {
     const std::string home = environment_text("HOME");

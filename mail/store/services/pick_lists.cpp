@@ -14,7 +14,7 @@
 
 std::vector<pick_entry> user_name_list, list_name_list, note_name_list, user_in_list, teledex_list;
 
-static constexpr char list_detail[] = "LIST";
+constexpr char list_detail[] = "LIST";
 
 static void sort_by(std::vector<pick_entry>& list, std::string pick_entry::*key) {
     std::ranges::stable_sort(

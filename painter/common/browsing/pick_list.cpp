@@ -15,21 +15,19 @@
 
 namespace painter {
 
-namespace {
-
 constexpr int panel_row = 14, unit_panel_row = 17, panel_end = 23, panel_columns = 80;
 constexpr int description_row = 15, picture_row = 16, button_row = 18, keys_row = 20, hint_row = 21;
 constexpr int markers_column = 68, lone_forward_column = 71, back_arrow_end = 70, forward_arrow_column = 76;
 
-void show_value(di_window* window, int row, int column, int width, std::string_view value) {
+static void show_value(di_window* window, int row, int column, int width, std::string_view value) {
     disp_text_sz(window, di_fld_left, row, column, value.substr(0, width), width);
 }
 
-void show_label(di_window* window, int row, int column, browser_text label) {
+static void show_label(di_window* window, int row, int column, browser_text label) {
     disp_text(window, di_fld_dim, row, column, text_of(label));
 }
 
-void s_comm(di_window* window, const list_style& style, const browsed_dictionary& dictionary) {
+static void s_comm(di_window* window, const list_style& style, const browsed_dictionary& dictionary) {
     if (style.kind == listed::units) {
         disp_text(window, 0, keys_row, 6, style.keys_line);
         disp_text(window, 0, hint_row, 16, text_of(browser_text::units_hint));
@@ -47,7 +45,7 @@ void s_comm(di_window* window, const list_style& style, const browsed_dictionary
         text_of(style.kind == listed::objects ? browser_text::objects_hint : browser_text::fields_hint));
 }
 
-void s_help(di_window* window, const list_style& style) {
+static void s_help(di_window* window, const list_style& style) {
     show_label(window, description_row, 2, browser_text::description);
     if (style.kind == listed::objects) return;
     show_label(window, picture_row, 2,
@@ -55,7 +53,7 @@ void s_help(di_window* window, const list_style& style) {
     show_label(window, picture_row, 57, browser_text::type);
 }
 
-std::string type_name(column_type type) {
+static std::string type_name(column_type type) {
     switch (type) {
         case column_type::alpha: return text_of(browser_text::alpha);
         case column_type::string: return text_of(browser_text::string);
@@ -68,13 +66,17 @@ std::string type_name(column_type type) {
     }
 }
 
+namespace {
+
 struct information {
     std::string description{}, picture{}, type{};
     std::vector<std::string> documentation{};
 };
 
+}  // namespace
+
 // An object of the painted unit may lie in another dictionary than the one that is browsed.
-information information_on(const std::string& name, const list_style& style, int dictionary) {
+static information information_on(const std::string& name, const list_style& style, int dictionary) {
     const bool is_object = style.kind == listed::objects;
     const auto read = is_object ? read_object : read_field;
     if (read(dictionary, name) < 0 && (dictionary = read(-1, name)) < 0) {
@@ -99,7 +101,7 @@ information information_on(const std::string& name, const list_style& style, int
     return found;
 }
 
-void help_o(di_window* window, const list_style& style, const information& about) {
+static void help_o(di_window* window, const list_style& style, const information& about) {
     const bool is_object = style.kind == listed::objects;
     show_value(window, description_row, 15, 40, about.description);
     if (!is_object) {
@@ -111,8 +113,6 @@ void help_o(di_window* window, const list_style& style, const information& about
         if (!style.for_reports || row != button_row)
             show_value(window, row, 2, 75, line == about.documentation.end() ? "" : *line++);
 }
-
-}  // namespace
 
 pick_list::pick_list(di_window* in, list_style look, const browsed_dictionary& source, browse_entries all)
     : pick_screen(in), entries(std::move(all)), style(std::move(look)), dictionary(source) {

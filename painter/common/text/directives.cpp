@@ -14,17 +14,16 @@
 
 namespace painter {
 
-namespace {
-
 constexpr std::size_t macro_name_length = 64;
 
-std::map<std::string, word_id, std::less<>> macros;
-std::set<std::string> include_files;  // entered before they are read, so that files may include each other
-std::string painted_path;
-bool skip_include_file, reports_missing_file;
+static std::map<std::string, word_id, std::less<>> macros;
+static std::set<std::string>
+    include_files;  // entered before they are read, so that files may include each other
+static std::string painted_path;
+static bool skip_include_file, reports_missing_file;
 
 // Takes the next word off the line. Blanks, a comment and the characters of `ends` end it.
-std::string_view take_part(std::string_view& line, std::string_view ends = {}) {
+static std::string_view take_part(std::string_view& line, std::string_view ends = {}) {
     constexpr std::string_view blanks = " \t\r\n";
     line.remove_prefix(std::min(line.find_first_not_of(blanks), line.size()));
     const std::string_view part =
@@ -33,13 +32,13 @@ std::string_view take_part(std::string_view& line, std::string_view ends = {}) {
     return part;
 }
 
-std::string take_directive(std::string_view& line) {
+static std::string take_directive(std::string_view& line) {
     if (!line.starts_with('#')) return {};
     line.remove_prefix(1);
     return lower_case(take_part(line, "\"'("));
 }
 
-void process_define(std::string_view rest) {
+static void process_define(std::string_view rest) {
     const std::string_view name = take_part(rest, "(");
     if (name.empty()) return;
     if (rest.starts_with('(')) rest.remove_prefix(std::min(rest.find(')'), rest.size() - 1) + 1);
@@ -50,9 +49,9 @@ void process_define(std::string_view rest) {
     macros.try_emplace(std::string(name.substr(0, macro_name_length)), start);
 }
 
-void process_directive(const std::string& base, std::string_view line);
+static void process_directive(const std::string& base, std::string_view line);
 
-void process_include(const std::string& base, std::string_view rest) {
+static void process_include(const std::string& base, std::string_view rest) {
     rest.remove_prefix(std::min(rest.find_first_not_of(" \t\r"), rest.size()));
     if (rest.starts_with('"') || rest.starts_with('\'')) rest.remove_prefix(1);
     const std::string name(take_part(rest, "\"'"));
@@ -68,13 +67,11 @@ void process_include(const std::string& base, std::string_view rest) {
     for (std::string line; std::getline(lines, line);) process_directive(path, line);
 }
 
-void process_directive(const std::string& base, std::string_view line) {
+static void process_directive(const std::string& base, std::string_view line) {
     const std::string name = take_directive(line);
     if (name == "define") process_define(line);
     if (name == "include" && !skip_include_file) process_include(base, line);
 }
-
-}  // namespace
 
 void collect_macros(const std::string& source_path, bool skip_include_files) {
     macros.clear();

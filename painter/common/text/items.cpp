@@ -30,9 +30,11 @@ struct word_cursor {
     }
 };
 
+}  // namespace
+
 // --- expressions ---
 
-void skip_brackets(word_cursor& words) {
+static void skip_brackets(word_cursor& words) {
     int open = 0;
     do {
         if (is_any(words.peek(), {kw_left_paren, kw_left_bracket, kw_left_brace})) open++;
@@ -43,7 +45,7 @@ void skip_brackets(word_cursor& words) {
 
 // The bracket that follows belongs to the word just taken. A name right before one is a macro that isn't
 // known.
-bool takes_arguments(const word_cursor& words) {
+static bool takes_arguments(const word_cursor& words) {
     const source_word& taken = words.text.words[words.at - 1];
     if (taken.id == w_name) return taken.span.end == words.text.words[words.at].span.start;
     if (taken.id == w_macro || taken.id == kw_if_then_else || words.peek(1) == kw_right_paren) return true;
@@ -52,13 +54,13 @@ bool takes_arguments(const word_cursor& words) {
 }
 
 // Some names of modes and functions start clauses elsewhere.
-bool starts_operand(const word_cursor& words) {
+static bool starts_operand(const word_cursor& words) {
     const word_id id = words.peek();
     if (words.ended() || is_any(id, {kw_right_paren, kw_right_bracket, kw_right_brace, kw_to})) return false;
     return !words.at_clause_word() || is_any(id, {kw_next, kw_prev, kw_batch});
 }
 
-bool skip_operand(word_cursor& words) {
+static bool skip_operand(word_cursor& words) {
     const int first = words.at;
     while (words.take(kw_minus) || words.take(kw_not) || words.take(kw_translate)) {
     }
@@ -73,7 +75,7 @@ bool skip_operand(word_cursor& words) {
     return true;
 }
 
-bool take_operator(word_cursor& words) {
+static bool take_operator(word_cursor& words) {
     int ahead = words.peek() == kw_not;
     ahead += is_any(words.peek(ahead), {kw_ascii, kw_collate});
     const word_id id = words.peek(ahead);
@@ -85,12 +87,14 @@ bool take_operator(word_cursor& words) {
     return is_operator;
 }
 
-void skip_terms(word_cursor& words) {
+static void skip_terms(word_cursor& words) {
     while (skip_operand(words) && take_operator(words)) {
     }
 }
 
 // --- clauses ---
+
+namespace {
 
 class item_reader {
   public:
@@ -307,14 +311,14 @@ class item_reader {
     clause found;  // the one being read
 };
 
+}  // namespace
+
 // The statement's own words end where the first entry inside it starts that is no clause of it.
-int own_words_end(const outline& text, int index) {
+static int own_words_end(const outline& text, int index) {
     for (int inner = index + 1; inner < text[index].behind; inner = text[inner].behind)
         if (text[inner].role != statement_role::clause_block) return text[inner].first_word;
     return text[index].words_end;
 }
-
-}  // namespace
 
 const clause* item::find(word_id keyword) const {
     const auto found = std::ranges::find(clauses, keyword, &clause::keyword);

@@ -8,20 +8,16 @@
 
 namespace painter {
 
-namespace {
-
-text_position next_place;  // where the next line that the scanner asks for begins
+static text_position next_place;  // where the next line that the scanner asks for begins
 
 // What lies before the place where reading starts is blanked out, so that the words keep their columns.
-next_line next_stored_line(std::string& line) {
+static next_line next_stored_line(std::string& line) {
     if (next_place.line >= atext.size()) return next_line::end;
     line = atext.line(next_place.line);
     std::fill_n(line.begin(), std::min<std::size_t>(std::exchange(next_place.column, 0), line.size()), ' ');
     lineno = atext.first_line() + next_place.line++;
     return next_line::read;
 }
-
-}  // namespace
 
 void use_language(const scanner_dialect& dialect, const word_classes& classes) {
     gw_dialect = &dialect;

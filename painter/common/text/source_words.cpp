@@ -13,9 +13,12 @@ struct conditional_finder {
     void (*other_listener)(std::string_view line);
     int open = 0;
 };
-conditional_finder* finder;
 
-void note_directive(std::string_view line) {
+}  // namespace
+
+static conditional_finder* finder;
+
+static void note_directive(std::string_view line) {
     if (finder->other_listener) finder->other_listener(line);
     const std::string name = directive_name(line);
     const int index = lineno - atext.first_line();
@@ -25,7 +28,7 @@ void note_directive(std::string_view line) {
 }
 
 // What was read raw as a picture may start an expression, which has to be read word by word.
-bool is_computed_picture() {
+static bool is_computed_picture() {
     const std::string text = atext.text(word_span());
     const std::size_t bracket = text.find_first_of("([");
     if (bracket == text.npos) return false;
@@ -33,7 +36,7 @@ bool is_computed_picture() {
     return text[bracket] == '[' || macro_lit(first) || (getverb(lower_case(first)) & special);
 }
 
-word_id next_word(word_id before) {
+static word_id next_word(word_id before) {
     if (before != kw_pic && before != kw_version_number) {
         consume();
         return getword();
@@ -44,8 +47,6 @@ word_id next_word(word_id before) {
     gw_reread();
     return getword();
 }
-
-}  // namespace
 
 void read_words(outline& text) {
     scanner_dialect with_keywords = *gw_dialect;

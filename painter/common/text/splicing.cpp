@@ -9,37 +9,35 @@
 
 namespace painter {
 
-namespace {
-
 constexpr std::string_view blanks = " \t\r", gaps = " \t\r,;", delimiters = "()[]@{}";
 
-std::vector<text_mark*> marks;
+static std::vector<text_mark*> marks;
 
-bool is_one_of(char c, std::string_view set) {
+static bool is_one_of(char c, std::string_view set) {
     return set.find(c) != set.npos;
 }
 
-bool ends_word(char c) {
+static bool ends_word(char c) {
     return c == '\n' || is_one_of(c, gaps) || is_one_of(c, delimiters);
 }
 
 // A line without its line end.
-std::string_view content_of(int index) {
+static std::string_view content_of(int index) {
     std::string_view line = atext.line(index);
     if (line.ends_with('\n')) line.remove_suffix(1);
     if (line.ends_with('\r')) line.remove_suffix(1);
     return line;
 }
 
-int skip_forward(std::string_view line, int column, std::string_view set) {
+static int skip_forward(std::string_view line, int column, std::string_view set) {
     return static_cast<int>(std::min(line.find_first_not_of(set, column), line.size()));
 }
 
-int skip_back(std::string_view line, int column, std::string_view set) {
+static int skip_back(std::string_view line, int column, std::string_view set) {
     return static_cast<int>(line.substr(0, column).find_last_not_of(set) + 1);
 }
 
-std::string with_line_ends(std::string_view text) {
+static std::string with_line_ends(std::string_view text) {
     const std::string_view line_end = atext.line_end();
     std::string result;
     for (const char c : text) {
@@ -51,7 +49,7 @@ std::string with_line_ends(std::string_view text) {
     return result;
 }
 
-text_position splice(text_span span, std::string_view text) {
+static text_position splice(text_span span, std::string_view text) {
     const text_position behind = atext.splice(span, with_line_ends(text));
     for (text_mark* mark : marks) {
         text_position& place = mark->place;
@@ -66,6 +64,8 @@ text_position splice(text_span span, std::string_view text) {
 }
 
 // --- what is no word ---
+
+namespace {
 
 // The part of a span that lies on one line.
 struct line_part {
@@ -130,7 +130,9 @@ class span_reader {
     bool in_comment = false, in_directive = false;
 };
 
-std::vector<line_part> parts_of(text_span span) {
+}  // namespace
+
+static std::vector<line_part> parts_of(text_span span) {
     std::vector<line_part> parts;
     span_reader reader;
     for (int index = span.start.line; index <= span.end.line && index < atext.size(); index++)
@@ -143,7 +145,7 @@ std::vector<line_part> parts_of(text_span span) {
 
 // True when the whole line went. What follows on a line takes the place of its first words; otherwise the
 // blanks before the words go with them, which undoes `append_words`.
-bool remove_part(const line_part& part) {
+static bool remove_part(const line_part& part) {
     const std::string_view line = content_of(part.line);
     int from = skip_forward(line, part.from, blanks), to = part.to;
     if (part.first_comment >= 0) from = std::min(from, part.first_comment);
@@ -166,7 +168,7 @@ bool remove_part(const line_part& part) {
     return false;
 }
 
-int remove_parts(const std::vector<line_part>& parts) {
+static int remove_parts(const std::vector<line_part>& parts) {
     int lines = 0;
     for (auto part = parts.rbegin(); part != parts.rend(); ++part)
         if (part->has_words && remove_part(*part)) lines++;
@@ -174,7 +176,7 @@ int remove_parts(const std::vector<line_part>& parts) {
 }
 
 // Whether a separator behind words that start here would separate nothing once they are gone.
-bool starts_list_entry(text_position start) {
+static bool starts_list_entry(text_position start) {
     const std::string_view line = content_of(start.line);
     const int end = skip_back(line, start.column, blanks);
     if (end == 0 || is_one_of(line[end - 1], gaps)) return true;
@@ -185,7 +187,7 @@ bool starts_list_entry(text_position start) {
 // --- insertion ---
 
 // Only a bracket or its kin can have stood right beside another word.
-std::string kept_apart(text_span words, std::string_view text) {
+static std::string kept_apart(text_span words, std::string_view text) {
     const std::string old = atext.text(words);
     const std::string_view first = atext.line(words.start.line), last = atext.line(words.end.line);
     const char left = words.start.column > 0 && !first.empty() ? first[words.start.column - 1] : ' ';
@@ -198,7 +200,7 @@ std::string kept_apart(text_span words, std::string_view text) {
 }
 
 // The blanks around the place make way for the lines; what follows them is indented as its line was.
-text_position split_line(text_position place, std::string_view lines) {
+static text_position split_line(text_position place, std::string_view lines) {
     const std::string_view line = content_of(place.line);
     const text_span gap{{place.line, skip_back(line, place.column, blanks)},
                         {place.line, skip_forward(line, place.column, blanks)}};
@@ -207,7 +209,7 @@ text_position split_line(text_position place, std::string_view lines) {
 }
 
 // Nothing but comments that end on this line follows.
-bool only_comments_from(std::string_view line, int column) {
+static bool only_comments_from(std::string_view line, int column) {
     for (;;) {
         line.remove_prefix(skip_forward(line, column, gaps));
         if (line.empty() || line.starts_with("//")) return true;
@@ -216,8 +218,6 @@ bool only_comments_from(std::string_view line, int column) {
         column = static_cast<int>(close) + 2;
     }
 }
-
-}  // namespace
 
 text_position insert_text(text_position place, std::string_view text) {
     return splice({place, place}, text);

@@ -9,10 +9,8 @@
 
 using namespace painter;
 
-namespace {
-
 // Loads the text, and gives the span that < and > mark in it.
-text_span load(std::string text) {
+static text_span load(std::string text) {
     const auto take = [&](char sign) {
         const std::size_t at = text.find(sign);
         text.erase(at, 1);
@@ -27,8 +25,6 @@ text_span load(std::string text) {
 }
 
 using change = std::pair<const char*, const char*>;
-
-}  // namespace
 
 TEST(splicing, a_removal_takes_words_and_emptied_lines_and_nothing_else) {
     const change cases[] = {

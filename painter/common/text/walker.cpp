@@ -37,20 +37,24 @@ constexpr block_row clause_blocks[] = {
     {kw_before_radio_button, kw_end_before_radio_button},
 };
 
-const block_row* find_block(std::span<const block_row> rows, word_id keyword) {
+}  // namespace
+
+static const block_row* find_block(std::span<const block_row> rows, word_id keyword) {
     const auto row = std::ranges::find(rows, keyword, &block_row::keyword);
     return row == rows.end() ? nullptr : &*row;
 }
 
-bool ends_unit(word_id id) {
+static bool ends_unit(word_id id) {
     return is_any(id, {kw_end_screen, kw_end_menu, kw_end_procedure, kw_end_api});
 }
 
-bool is_end_word(word_id id) {
+static bool is_end_word(word_id id) {
     return is_any(id, {kw_end, kw_end_check_box, kw_end_radio_button, kw_end_record}) || ends_unit(id) ||
            std::ranges::count(statement_blocks, id, &block_row::end) != 0 ||
            std::ranges::count(clause_blocks, id, &block_row::end) != 0;
 }
+
+namespace {
 
 class walker {
   public:

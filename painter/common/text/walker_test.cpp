@@ -10,9 +10,7 @@
 
 using namespace painter;
 
-namespace {
-
-outline walk(std::string_view source, const word_classes& language = spl_classes) {
+static outline walk(std::string_view source, const word_classes& language = spl_classes) {
     use_language(painter_dialect, language);
     collect_macros("test.spl", true);
     atext = line_store(source, 7);
@@ -20,7 +18,7 @@ outline walk(std::string_view source, const word_classes& language = spl_classes
 }
 
 // Each entry's first word, with what lies inside it in brackets. Its role is told by a sign.
-std::string shape(const outline& text, int first, int behind) {
+static std::string shape(const outline& text, int first, int behind) {
     constexpr const char* signs[] = {"", "=", "", "+", "|", "/", "?"};
     std::string result;
     for (int index = first; index < behind; index = text[index].behind) {
@@ -32,12 +30,12 @@ std::string shape(const outline& text, int first, int behind) {
     return result;
 }
 
-std::string shape(const outline& text) {
+static std::string shape(const outline& text) {
     return shape(text, 0, text.size());
 }
 
 // The items of the last statement that has some: value<clause:value,value>.
-std::string items(std::string_view source) {
+static std::string items(std::string_view source) {
     const outline text = walk(source);
     std::string result;
     for (const item& each : items_of(text, 0)) {
@@ -50,8 +48,6 @@ std::string items(std::string_view source) {
     }
     return result;
 }
-
-}  // namespace
 
 TEST(walker, finds_units_sections_blocks_and_statements_as_the_compiler_does) {
     const std::pair<const char*, const char*> cases[] = {

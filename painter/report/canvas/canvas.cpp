@@ -7,33 +7,35 @@
 #include <map>
 
 namespace painter::report {
+
 namespace {
 
 struct canvas_row {
     std::map<int, overlap_queue> starts;  // by column; none is empty
     canvas_cell skip;
 };
-std::array<canvas_row, canvas_rows> scr;
-std::array<std::array<char, canvas_columns>, canvas_rows> scr_disp;
 
-bool on_canvas(int row, int column) {
+}  // namespace
+
+static std::array<canvas_row, canvas_rows> scr;
+static std::array<std::array<char, canvas_columns>, canvas_rows> scr_disp;
+
+static bool on_canvas(int row, int column) {
     return row >= 0 && row < canvas_rows && column >= 0 && column < canvas_columns;
 }
 
-void put_screen(canvas_cell object) {
+static void put_screen(canvas_cell object) {
     const placed_item& at = placed(object);
     if (on_canvas(at.row, at.column) && at.width > 0)
         add_queue(scr[at.row].starts[at.column], {object, at.row, at.column, at.width}, queue_end::tail);
 }
 
-overlap_queue* queue_of(canvas_cell object) {
+static overlap_queue* queue_of(canvas_cell object) {
     const placed_item& at = placed(object);
     if (!on_canvas(at.row, at.column)) return nullptr;
     const auto found = scr[at.row].starts.find(at.column);
     return found == scr[at.row].starts.end() ? nullptr : &found->second;
 }
-
-}  // namespace
 
 void fill_canvas() {
     scr.fill({});

@@ -9,7 +9,7 @@
 
 namespace painter::report {
 
-static constexpr int last_view_row = canvas_rows - view_rows;
+constexpr int last_view_row = canvas_rows - view_rows;
 
 static std::span<const int> view_places() {
     static constexpr int narrow[] = {0, 52, 100}, wide[] = {0, 48};

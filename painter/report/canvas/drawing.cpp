@@ -47,7 +47,7 @@ void show_scr() {
 
 // --- the mode line ---
 
-static constexpr int kind_column = 1, detail_column = 12, position_column = 57, state_column = 67;
+constexpr int kind_column = 1, detail_column = 12, position_column = 57, state_column = 67;
 
 static void show_label(int column, pnt_text label) {
     disp_text(session.window, di_fld_reverse, mode_row, column, text_of(label));

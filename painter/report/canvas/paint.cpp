@@ -16,49 +16,55 @@
 #include "painter/report/editing/rows.h"
 
 namespace painter::report {
+
 namespace {
 
 enum class ending { leave, save_at_once, relay, other_width };
-std::optional<ending> ended;  // set by the command that ends the loop
 
-int read_key() {
+}  // namespace
+
+static std::optional<ending> ended;  // set by the command that ends the loop
+
+static int read_key() {
     return read_key_at(session.window, session.row - session.from_row, session.col - session.from_col);
 }
 
 // --- commands that change no text ---
 
 // The second key of dd or ZZ.
-bool is_followed_by(std::string_view keys) {
+static bool is_followed_by(std::string_view keys) {
     const int key = read_key();
     if (key > 0 && !is_one_of(key, keys)) cmessage(pnt_text::unknown_command);
     return is_one_of(key, keys);
 }
 
-void to_left_edge() {
+static void to_left_edge() {
     session.col > view_left() ? void(session.col = view_left()) : leftarrow();
 }
 
-void to_right_edge() {
+static void to_right_edge() {
     session.col < view_right() ? void(session.col = view_right()) : rightarrow();
 }
 
-void next_of_overlaid() {
+static void next_of_overlaid() {
     if (!is_item(cell_at_cursor())) return;
     rotate_field(cell_at_cursor());
     session.clrs = redraw::canvas;
 }
 
-void switch_width() {
+static void switch_width() {
     session.screensize = session.screensize == narrow_window ? wide_window : narrow_window;
     session.changesize = true;
     ended = ending::other_width;
 }
 
-void lay_branches(bool one_below_the_other) {
+static void lay_branches(bool one_below_the_other) {
     session.mm = one_below_the_other;
     if (!session.changed) cmessage(pnt_text::wait);
     ended = ending::relay;
 }
+
+namespace {
 
 struct command {
     std::string_view keys;
@@ -102,9 +108,11 @@ constexpr command commands[] = {
     {"E", [](int) { edit_in_editor(); }},
 };
 
+}  // namespace
+
 // --- keys ---
 
-void character_key(int key) {
+static void character_key(int key) {
     int repeat = 1;
     if (session.carried && !is_one_of(key, "BFhjklnp") && !is_one_of(key, session.swap ? "s" : "Tt"))
         return cmessage(session.swap ? pnt_text::invalid_in_swap : pnt_text::invalid_in_transfer);
@@ -117,7 +125,7 @@ void character_key(int key) {
     found == std::end(commands) ? cmessage(pnt_text::unknown_command) : found->run(repeat);
 }
 
-void other_key(int key) {
+static void other_key(int key) {
     switch (key) {
         case di_key_up: return uparrow();
         case di_key_down: return downarrow();
@@ -141,13 +149,13 @@ void other_key(int key) {
     }
 }
 
-void view_only_key(int key) {
+static void view_only_key(int key) {
     constexpr int leaving[] = {di_key_enter, di_key_cancel, di_key_mouse_select, di_key_up,
                                di_key_down,  di_key_left,   di_key_right};
     if (std::ranges::count(leaving, key) > 0) ended = ending::leave;
 }
 
-ending do_paint() {
+static ending do_paint() {
     const scoped_value mouse(x_mouse_allowed, true);
     for (ended.reset(); !ended;) {
         if (session.clrs != redraw::none) show_scr();
@@ -162,7 +170,7 @@ ending do_paint() {
     return *ended;
 }
 
-paint_answer paint_until_answered() {
+static paint_answer paint_until_answered() {
     using enum paint_answer;
     for (;;) {
         const bool was_mm = session.mm;
@@ -177,8 +185,6 @@ paint_answer paint_until_answered() {
         session.mm = was_mm;
     }
 }
-
-}  // namespace
 
 paint_answer paint(di_window* window) {
     const scoped_value shown(session.window, window);

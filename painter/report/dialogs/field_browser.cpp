@@ -14,6 +14,7 @@
 #include "painter/report/model/texts.h"
 
 namespace painter::report {
+
 namespace {
 
 using enum pnt_text;
@@ -22,11 +23,14 @@ enum class step { objects, fields, near_fields, code_fields, back, stay, chosen,
 
 enum { find_command = select_command + 1, next_dictionary_command, other_field_command, code_fields_command };
 
-// The browser opens where it was left.
-std::optional<browsed_dictionary> dictionary;
-std::string cobj;
+}  // namespace
 
-list_style style_of(listed kind, pnt_text title, const std::string& subject, int dash, int subject_column) {
+// The browser opens where it was left.
+static std::optional<browsed_dictionary> dictionary;
+static std::string cobj;
+
+static list_style style_of(listed kind, pnt_text title, const std::string& subject, int dash,
+                           int subject_column) {
     list_style style{kind, text_of(title), subject, dash, subject_column, {}, text_of(browser_keys), true};
     const bool objects = kind == listed::objects && !reading_enquiry();
     style.commands.push_back(
@@ -41,9 +45,11 @@ list_style style_of(listed kind, pnt_text title, const std::string& subject, int
     return style;
 }
 
-step step_of_key(int key) {
+static step step_of_key(int key) {
     return key == di_key_previous ? step::back : step::cancelled;
 }
+
+namespace {
 
 // The dialog "Other field". Its questions give `stay` for the up arrow, which leads back to the name.
 struct other_field {
@@ -55,6 +61,8 @@ struct other_field {
     step ask_subscript(int occurs = INT_MAX);
     void show_question(pnt_text question) const;
 };
+
+}  // namespace
 
 void other_field::show_question(pnt_text question) const {
     disp_clear_area(window, 4, 0, 1, window->width, di_clear_all);
@@ -103,6 +111,8 @@ step other_field::ask() {
     return !found ? ask_about_unknown() : found.occurs > 1 ? ask_subscript(found.occurs) : step::chosen;
 }
 
+namespace {
+
 struct field_browser {
     di_window* window;
     browse_entry field{};  // the chosen one, or the name near which fields are listed
@@ -116,6 +126,8 @@ struct field_browser {
     step showall();
     bool run();
 };
+
+}  // namespace
 
 step field_browser::get_other() {
     const window_owner dialog = open_dialog(6, narrow_window, 17, 0);
@@ -229,8 +241,6 @@ bool field_browser::run() {
         cobj = way.back().object;
     }
 }
-
-}  // namespace
 
 void get_a_field() {
     if (!dictionary) dictionary = first_dictionary();

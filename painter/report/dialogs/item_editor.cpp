@@ -14,6 +14,7 @@
 #include "painter/report/reading/parser.h"
 
 namespace painter::report {
+
 namespace {
 
 enum question { expression_question, picture_question, attributes_question, question_count };
@@ -52,6 +53,8 @@ struct item_dialog {
     field_desc desc;  // of the expression
     answer_series series{};
 };
+
+}  // namespace
 
 item_dialog::item_dialog(pnt_text title, const item_values& given, field_desc its_desc)
     : window(open_dialog(7, narrow_window, 16, 0, text_of(title))), values(given), desc(its_desc) {
@@ -124,7 +127,7 @@ std::optional<question> item_dialog::under_mouse() const {
 }
 
 // The three questions in their order. False when the user cancels.
-bool expr_clause(item_dialog& dialog) {
+static bool expr_clause(item_dialog& dialog) {
     for (int at = expression_question; at < question_count;) {
         const int result = dialog.ask(static_cast<question>(at));
         if (result == di_key_finish) break;
@@ -135,7 +138,7 @@ bool expr_clause(item_dialog& dialog) {
 }
 
 // The same in any order. A value that is too long for its field is passed over.
-bool modify_clauses(item_dialog& dialog) {
+static bool modify_clauses(item_dialog& dialog) {
     const scoped_value free_order(modify, true), with_mouse(sel_mouse, true);
     int step = 1;
     for (question at = expression_question;;) {
@@ -152,20 +155,18 @@ bool modify_clauses(item_dialog& dialog) {
     }
 }
 
-std::optional<item_values> run_dialog(pnt_text title, const item_values& given, field_desc desc,
-                                      bool (*questions)(item_dialog&)) {
+static std::optional<item_values> run_dialog(pnt_text title, const item_values& given, field_desc desc,
+                                             bool (*questions)(item_dialog&)) {
     item_dialog dialog(title, given, desc);
     if (!dialog.window || !questions(dialog)) return std::nullopt;
     return dialog.values;
 }
 
-std::string clauses_of(const item_values& values) {
+static std::string clauses_of(const item_values& values) {
     const std::string attributes = full_attr(values.attributes);
     if (values.picture.empty()) return attributes;
     return "pic " + values.picture + (attributes.empty() ? "" : ' ' + attributes);
 }
-
-}  // namespace
 
 std::string scr_attr(int attributes) {
     return std::string(attributes & attr_bold ? "B" : "") + (attributes & attr_underline ? "U" : "");

@@ -10,6 +10,7 @@
 #include "painter/report/reading/parser.h"
 
 namespace painter::report {
+
 namespace {
 
 struct refusal {
@@ -31,7 +32,9 @@ struct amounts {
     }
 };
 
-void check_limits(const amounts& before) {
+}  // namespace
+
+static void check_limits(const amounts& before) {
     const amounts now;
     if (now.lines > std::max(before.lines, most_text_lines)) refuse(pnt_text::memory_full);
     if (now.expressions > std::max(before.expressions, most_expressions))
@@ -40,6 +43,8 @@ void check_limits(const amounts& before) {
     if (now.skips > std::max(before.skips, most_skips)) refuse(pnt_text::no_more_skips);
     if (now.too_wide > before.too_wide) refuse(pnt_text::invalid_position);
 }
+
+namespace {
 
 // An item that starts with a minus or a bracket is one only as long as what stands before it can't go on with
 // it: `print a b bold - c` has three items, and without the second it would have one.

@@ -6,6 +6,7 @@
 #include "painter/report/reading/report_fixture.h"
 
 namespace painter::report {
+
 namespace {
 
 struct edit_case {
@@ -39,13 +40,13 @@ constexpr canvas_cell text1{literal_kind, 0}, text2{literal_kind, 1}, value1{exp
     value2{expression_kind, 1};
 const std::string not_here = "Invalid on current position";
 
-std::function<void()> typing(int row, int column, const std::string& text, int count = 1) {
+}  // namespace
+
+static std::function<void()> typing(int row, int column, const std::string& text, int count = 1) {
     return [=] {
         for (int at = column; const char character : text) put_char(row, at++, character, count);
     };
 }
-
-}  // namespace
 
 TEST_F(editing, moves_items) {
     check({

@@ -13,7 +13,7 @@ namespace painter::report {
 
 std::optional<int> (*choose_line)() = [] { return std::optional<int>(); };
 
-static constexpr std::string_view print_start = "\tprint ", continuation = "\t\t";
+constexpr std::string_view print_start = "\tprint ", continuation = "\t\t";
 
 // `report` is the ON clause of the statement beside which it will stand.
 static std::string skip_line(int count, std::string_view report) {

@@ -100,9 +100,11 @@ constexpr page_option page_option_table[] = {
     {kw_default, "default font is", &page_options::dfont, no_default_font},
 };
 
+}  // namespace
+
 // The first statement of the option gets the value, and any further one goes. The last comes first, so that
 // the places of the others hold.
-void rewrite_option(const page_option& option, int value) {
+static void rewrite_option(const page_option& option, int value) {
     const outline text = walk_text();
     const auto first_section = std::ranges::find(text.statements, statement_role::section, &statement::role);
     std::vector<text_span> given;
@@ -119,8 +121,6 @@ void rewrite_option(const page_option& option, int value) {
         insert_lines_before(first_section == text.statements.end() ? atext.end() : first_section->span.start,
                             words + '\n');
 }
-
-}  // namespace
 
 std::string rewrite_options(std::string_view source, const page_options& wanted) {
     const scoped_value whole_source(atext, line_store(source));

@@ -6,16 +6,15 @@
 #include "painter/report/reading/parser.h"
 
 namespace painter::report {
-namespace {
 
-std::string read_report(const std::string& commands) {
+static std::string read_report(const std::string& commands) {
     const std::string source = "select a b c from t\nformat is rpt" + commands;
     use_language(report_painter_dialect, report_classes);
     init_parse(source, error_reports::none);
     return source;
 }
 
-std::string commands_of(const std::string& source) {
+static std::string commands_of(const std::string& source) {
     return source.substr(source.find("rpt") + 3);
 }
 
@@ -77,5 +76,4 @@ TEST(command_groups, only_the_options_whose_values_differ_are_rewritten) {
         EXPECT_EQ(commands_of(rewrite_options(read_report(given), wanted)), after);
 }
 
-}  // namespace
 }  // namespace painter::report

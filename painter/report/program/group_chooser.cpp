@@ -14,6 +14,7 @@
 #include "painter/report/program/source.h"
 
 namespace painter::report {
+
 namespace {
 
 using enum pnt_text;
@@ -28,7 +29,9 @@ constexpr offered_group cmd_grp[] = {
     {"detail"},        {"footer", "footing"}, {"report footer"},
 };
 
-std::vector<offered_group> offered_groups() {
+}  // namespace
+
+static std::vector<offered_group> offered_groups() {
     std::vector<offered_group> offered;
     for (const offered_group& group : cmd_grp) {
         const auto is_it = [&](const rpt_section& section) {
@@ -41,12 +44,16 @@ std::vector<offered_group> offered_groups() {
     return offered;
 }
 
+namespace {
+
 struct candidate {
     std::string name;
     bool chosen = false;
 };
 
-std::vector<candidate> candidate_fields() {
+}  // namespace
+
+static std::vector<candidate> candidate_fields() {
     const field_list& sorted = !sorton.empty() ? sorton : !groupby.empty() ? groupby : orderby;
     if (sorted.empty()) message_str(text_of(no_sort_fields));
     std::vector<candidate> fields;
@@ -55,12 +62,12 @@ std::vector<candidate> candidate_fields() {
 }
 
 // A break on a field is a break on all that are sorted before it.
-void toggle(std::span<candidate> fields, std::size_t item) {
+static void toggle(std::span<candidate> fields, std::size_t item) {
     if (std::exchange(fields[item].chosen, false)) return;
     for (candidate& field : fields.first(item + 1)) field.chosen = true;
 }
 
-void sel_fld(std::vector<candidate>& fields) {
+static void sel_fld(std::vector<candidate>& fields) {
     enum { toggle_button, next_button, previous_button };
     const window_owner window = open_dialog(21, 40, 2, 20);
     if (!window) return;
@@ -91,7 +98,7 @@ void sel_fld(std::vector<candidate>& fields) {
 }
 
 // None when a break has got no field.
-std::optional<std::string> heading_for(const offered_group& group) {
+static std::optional<std::string> heading_for(const offered_group& group) {
     std::string heading(group.name);
     if (!group.on_fields) return heading;
     std::vector<candidate> fields = candidate_fields();
@@ -102,7 +109,7 @@ std::optional<std::string> heading_for(const offered_group& group) {
     return heading;
 }
 
-std::optional<offered_group> choose_group(di_window* window) {
+static std::optional<offered_group> choose_group(di_window* window) {
     const std::vector<offered_group> offered = offered_groups();
     list_review list{.view = {.row = 2, .column = 3, .lines = static_cast<int>(std::size(cmd_grp))},
                      .width = 15};
@@ -124,8 +131,6 @@ std::optional<offered_group> choose_group(di_window* window) {
         scroll_list(list.view, list.count, key);
     }
 }
-
-}  // namespace
 
 void doadd() {
     const window_owner window = open_dialog(11, 21, 2, 0, text_of(add_group_title));

@@ -12,28 +12,29 @@
 #include "painter/report/program/source.h"
 
 namespace painter::report {
-namespace {
 
 using enum pnt_text;
 
 constexpr int usual_width = 132, longest_page = 999;
 
-int number_of(const std::string& value) {
+static int number_of(const std::string& value) {
     return std::atoi(value.c_str());
 }
 
-field_verdict refuse_value(std::string& value, pnt_text complaint) {
+static field_verdict refuse_value(std::string& value, pnt_text complaint) {
     value = "";
     message_str(text_of(complaint));
     return field_verdict::refused;
 }
 
-field_verdict check_measure(std::string& value, int lowest, int highest, pnt_text complaint) {
+static field_verdict check_measure(std::string& value, int lowest, int highest, pnt_text complaint) {
     if (value.empty()) value = "0";
     const int number = number_of(value);
     if (value == "0" || (number >= lowest && number <= highest)) return field_verdict::accepted;
     return refuse_value(value, complaint);
 }
+
+namespace {
 
 struct options_form {
     std::string width = std::to_string(options.width), depth = std::to_string(options.depth),
@@ -74,14 +75,16 @@ struct options_form {
     }
 };
 
+}  // namespace
+
 // The user may have stepped over a field that no longer agrees with another.
-bool all_valid(std::span<screen_field> fields) {
+static bool all_valid(std::span<screen_field> fields) {
     return std::ranges::all_of(fields, [](const screen_field& field) {
         return field.validate(*field.value) == field_verdict::accepted;
     });
 }
 
-std::optional<page_options> mod_noncomm() {
+static std::optional<page_options> mod_noncomm() {
     constexpr int rows = 10;
     const window_owner window = open_dialog(rows, narrow_window, 13, 0, text_of(others_label));
     if (!window) return std::nullopt;
@@ -97,8 +100,6 @@ std::optional<page_options> mod_noncomm() {
     } while (!all_valid(fields));
     return form.values();
 }
-
-}  // namespace
 
 void doother() {
     if (const std::optional<page_options> wanted = mod_noncomm())

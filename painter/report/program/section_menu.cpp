@@ -15,6 +15,7 @@
 #include "painter/report/program/source.h"
 
 namespace painter::report {
+
 namespace {
 
 using enum pnt_text;
@@ -33,7 +34,9 @@ constexpr menu_command enquiry_commands[] = {
     {check_label, check_help}, {execute_label, execute_help},         {others_label, others_help},
 };
 
-char letter_of(unit_kind kind) {
+}  // namespace
+
+static char letter_of(unit_kind kind) {
     switch (kind) {
         case unit_kind::screen: return 'S';
         case unit_kind::menu: return 'M';
@@ -42,7 +45,7 @@ char letter_of(unit_kind kind) {
     }
 }
 
-void doremove(const section_range& sections) {
+static void doremove(const section_range& sections) {
     group_removal removal{};
     if (sections.whole)
         message_str(text_of(removing_all));
@@ -52,7 +55,7 @@ void doremove(const section_range& sections) {
 }
 
 // None when the user goes back to the menu.
-std::optional<int> ask_repeating_factor() {
+static std::optional<int> ask_repeating_factor() {
     const window_owner window = open_dialog(3, narrow_window, 20, 0, text_of(multi_paint_label));
     if (!window) return std::nullopt;
     disp_text(window.get(), 0, 1, 2, text_of(repeating_factor));
@@ -62,6 +65,8 @@ std::optional<int> ask_repeating_factor() {
     if (result == di_key_cancel || result == di_key_previous) return std::nullopt;
     return std::max(std::atoi(answer.c_str()), 1);
 }
+
+namespace {
 
 class section_menu {
   public:
@@ -86,6 +91,8 @@ class section_menu {
     std::vector<rpt_section> tbl_sect;  // the sections, and then "whole report"
     list_review list{.view = {.row = 2, .column = 4, .lines = 15}, .width = 74};
 };
+
+}  // namespace
 
 section_menu::section_menu() : commands(program_commands) {
     if (reading_enquiry()) commands = enquiry_commands;
@@ -193,8 +200,6 @@ void section_menu::run() {
     disp_clear(window);
     dispmsg("%s", text_of(no_sections));
 }
-
-}  // namespace
 
 void showscreens() {
     section_menu().run();

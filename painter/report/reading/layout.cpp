@@ -13,6 +13,7 @@
 #include "painter/report/reading/reading.h"
 
 namespace painter::report {
+
 namespace {
 
 class layout_pass {
@@ -30,6 +31,8 @@ class layout_pass {
     std::map<int, layout_place> block_starts;  // by the index of the block's statement
     bool row_is_line = true;                   // of the page. No longer once the page may have been turned.
 };
+
+}  // namespace
 
 // Parameters are described like locals, and both like any other field.
 void layout_pass::read_locals(text_span head) {
@@ -85,7 +88,7 @@ void layout_pass::doskip(text_span span) {
     place = {.row = skip.row + skip.rows};
 }
 
-void level_out(const statement& end_word) {
+static void level_out(const statement& end_word) {
     if (reperror == error_reports::none || end_word.next == atext.end()) return;
     clrmsg();
     message("%s %d", text_of(pnt_text::level_out), end_word.span.start.line + 1);
@@ -122,21 +125,19 @@ void layout_pass::run() {
     painted.next_row = place.row;
 }
 
-std::optional<pnt_text> passed_limit() {
+static std::optional<pnt_text> passed_limit() {
     if (painted.sline.size() > most_literals) return pnt_text::too_many_literals;
     if (painted.sexpr.size() > most_expressions) return pnt_text::too_many_expressions;
     if (painted.sskip.size() > most_skips) return pnt_text::too_many_skips;
     return std::nullopt;
 }
 
-bool wants_to_paint() {
+static bool wants_to_paint() {
     constexpr int answer_column = 49;
     const answer_series alone;
     disp_text(_curr_win, 0, mode_row, 0, text_of(pnt_text::still_paint));
     return getyn(_curr_win, mode_row, answer_column, false) == 1;
 }
-
-}  // namespace
 
 bool parse(error_reports how) {
     before_first_report = dclear;

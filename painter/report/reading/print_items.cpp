@@ -10,6 +10,7 @@
 #include "painter/report/reading/reading.h"
 
 namespace painter::report {
+
 namespace {
 
 struct item_clauses {
@@ -20,14 +21,16 @@ struct item_clauses {
     bool keeps_row = false;
 };
 
-std::optional<int> get_coord(const outline& text, const clause& column) {
+}  // namespace
+
+static std::optional<int> get_coord(const outline& text, const clause& column) {
     if (text.words_in(column.operands).size() != 1) return std::nullopt;
     set_text(column.operands.start);
     getword();
     return whole_number();
 }
 
-picture_clause read_picture(const clause& its_clause) {
+static picture_clause read_picture(const clause& its_clause) {
     set_text(its_clause.span.start);
     getword();
     const picture_clause picture = dopic(locals);
@@ -36,17 +39,17 @@ picture_clause read_picture(const clause& its_clause) {
 }
 
 // Laid out one below the other, only the two words NO NEW-LINE keep a row open.
-bool keeps_row(const outline& text, const clause& no_new_line) {
+static bool keeps_row(const outline& text, const clause& no_new_line) {
     return !session.mm || text.words_in(no_new_line.span).front().id == kw_no;
 }
 
 // Only its first word is known, so a column that it gives counts as calculated.
-void read_macro_clause(word_id first_word, item_clauses& found) {
+static void read_macro_clause(word_id first_word, item_clauses& found) {
     found.nocando |= first_word == kw_in || first_word == kw_col || first_word == kw_at_sign;
     found.keeps_row |= first_word == kw_no_new_line && !session.mm;
 }
 
-item_clauses read_clauses(const outline& text, const item& words) {
+static item_clauses read_clauses(const outline& text, const item& words) {
     item_clauses found;
     for (const clause& next : words.clauses) {
         switch (next.keyword) {
@@ -67,7 +70,7 @@ item_clauses read_clauses(const outline& text, const item& words) {
 }
 
 // The text in quotes or the repeated character, when that is all of the value.
-std::optional<pnt_line> read_literal(std::span<const source_word> value) {
+static std::optional<pnt_line> read_literal(std::span<const source_word> value) {
     if (value.size() == 2 && value.front().id == kw_translate) value = value.subspan(1);
     if (value.size() != 1 || (value[0].id != w_string && value[0].id != gw_dialect->repeat))
         return std::nullopt;
@@ -82,7 +85,7 @@ std::optional<pnt_line> read_literal(std::span<const source_word> value) {
     return literal;
 }
 
-pnt_expr read_expression(std::span<const source_word> words) {
+static pnt_expr read_expression(std::span<const source_word> words) {
     constexpr std::size_t longest_text = 59;
     set_text(words.front().span.start);
     const read_value value =
@@ -96,7 +99,7 @@ pnt_expr read_expression(std::span<const source_word> words) {
 }
 
 // Returns whether the item keeps its row open.
-bool dis_expr(const outline& text, const item& words, int index, layout_place& place) {
+static bool dis_expr(const outline& text, const item& words, int index, layout_place& place) {
     const auto value = text.words_in(words.value);
     if (index > 0 && !value.empty() && value.front().id == kw_no) {  // NO without its NEW-LINE
         set_text(value.front().span.end);
@@ -128,8 +131,6 @@ bool dis_expr(const outline& text, const item& words, int index, layout_place& p
     }
     return clauses.keeps_row;
 }
-
-}  // namespace
 
 std::string report_clause(const outline& text, text_span words) {
     const auto all = text.words_in(words);

@@ -28,12 +28,14 @@ enum field_command {
 
 constexpr int any_dictionary = -1;
 
-const painter::pnt_object* source_object(const std::string& name) {
+}  // namespace
+
+static const painter::pnt_object* source_object(const std::string& name) {
     const auto found = std::ranges::find(pobj, name, &painter::pnt_object::name);
     return found == pobj.end() ? nullptr : &*found;
 }
 
-browse_entries entries_of_unit_objects() {
+static browse_entries entries_of_unit_objects() {
     browse_entries entries;
     for (const std::string& object : curr_scr->objects) {
         const bool is_in_dictionary = read_object(any_dictionary, object) >= 0;
@@ -45,7 +47,7 @@ browse_entries entries_of_unit_objects() {
     return entries;
 }
 
-browse_entries entries_of_code_fields() {
+static browse_entries entries_of_code_fields() {
     browse_entries entries;
     for (const auto& field : curr_scr->locals)
         painter::add_field_entries(entries, field.name, field.occurs, curr_scr->name);
@@ -56,7 +58,7 @@ browse_entries entries_of_code_fields() {
 }
 
 // A unit with a SELECT has only the fields that this names.
-browse_entries selected_among(const browse_entries& fields) {
+static browse_entries selected_among(const browse_entries& fields) {
     if (curr_scr->select_fields.empty()) return fields;
     browse_entries entries;
     for (const std::string& name : curr_scr->select_fields)
@@ -65,7 +67,7 @@ browse_entries selected_among(const browse_entries& fields) {
     return entries;
 }
 
-browse_entries entries_of_object(int dictionary, const std::string& object) {
+static browse_entries entries_of_object(int dictionary, const std::string& object) {
     if (const auto fields = painter::field_entries(dictionary, object)) return selected_among(*fields);
     const painter::pnt_object* const defined = source_object(object);
     if (!defined)
@@ -75,11 +77,13 @@ browse_entries entries_of_object(int dictionary, const std::string& object) {
     return entries;
 }
 
-void mark_painted(browse_entries& fields) {
+static void mark_painted(browse_entries& fields) {
     for (browse_entry& entry : fields)
         for (const pnt_field& field : painted.sfld)
             if (field.name == entry.name && field.subscript == entry.occurrence) entry.mark = '*';
 }
+
+namespace {
 
 class field_browser {
   public:
@@ -104,6 +108,8 @@ class field_browser {
     list_kind shown = list_kind::code_fields, shown_before = list_kind::none;
     bool is_chosen = false;
 };
+
+}  // namespace
 
 field_browser::field_browser(painter::browsed_dictionary& in_use) : dictionary(in_use) {
     if (curr_scr->objects.empty()) return;
@@ -209,8 +215,6 @@ bool field_browser::choose() {
     }
     return is_chosen;
 }
-
-}  // namespace
 
 void get_a_field() {
     static painter::browsed_dictionary dictionary = painter::first_dictionary();

@@ -11,23 +11,21 @@
 
 namespace painter::screen {
 
-namespace {
-
 using complaint = std::optional<screen_text>;
 
-complaint fieldval(std::string name) {
+static complaint fieldval(std::string name) {
     return checkname(name) == name_good ? complaint() : screen_text::invalid_other_name;
 }
 
 // The compiler refuses an array without a number, and one beyond its occurrences.
-complaint subval(const std::string& typed, const painter::found_field& field) {
+static complaint subval(const std::string& typed, const painter::found_field& field) {
     const int number = leading_number(typed);
     const bool is_valid = typed.empty() ? !field : number > 0 && (!field || number <= field.occurs);
     return is_valid ? complaint() : screen_text::invalid_other_subscript;
 }
 
 // False when cancelled.
-bool define_field(const std::string& name) {
+static bool define_field(const std::string& name) {
     const int is_local = ask_yes_no(screen_text::local_field_question, no);
     if (is_local < 0) return false;
     const auto defval = [&](const std::string& typed) {
@@ -36,8 +34,6 @@ bool define_field(const std::string& name) {
     const auto clauses = ask_line(screen_text::other_field_title, screen_text::definition_label, defval);
     return clauses && add_definition(name, *clauses, is_local == yes);
 }
-
-}  // namespace
 
 bool is_definition(const std::string& name, const std::string& clauses) {
     const painter::text_change lent;

@@ -28,7 +28,9 @@ enum unit_command {
     verbose_command,
 };
 
-painter::list_style units_style() {
+}  // namespace
+
+static painter::list_style units_style() {
     using text = screen_text;
     return {.kind = painter::listed::units,
             .title = text_of(text::units_title),
@@ -46,7 +48,7 @@ painter::list_style units_style() {
             .keys_line = text_of(text::unit_list_keys)};
 }
 
-void dolocate(painter::pick_list& list) {
+static void dolocate(painter::pick_list& list) {
     const auto pattern = ask_line(screen_text::locate_title, screen_text::pattern_label);
     if (!pattern) return;
     const auto found = std::ranges::find_if(list.entries, [&](const painter::browse_entry& entry) {
@@ -57,6 +59,8 @@ void dolocate(painter::pick_list& list) {
     else
         list.grid.go_to(static_cast<int>(found - list.entries.begin()));
 }
+
+namespace {
 
 class unit_browser {
   public:
@@ -72,6 +76,8 @@ class unit_browser {
     bool is_by_name = false;
     int current = 0;
 };
+
+}  // namespace
 
 void unit_browser::load(painter::pick_list& list) {
     units.clear();
@@ -128,8 +134,6 @@ void unit_browser::forget_background() {
     clear_background();
     behind.clear();
 }
-
-}  // namespace
 
 void showscreens() {
     static unit_browser browser;  // a cancelled save question leads back to the list as it was

@@ -20,12 +20,14 @@ struct background_cell {
     char character = 0;
 };
 
-std::array<std::array<background_cell, canvas_columns>, canvas_rows> scr2;
-std::vector<box_outline> boxes;
-int data_items;
+}  // namespace
+
+static std::array<std::array<background_cell, canvas_columns>, canvas_rows> scr2;
+static std::vector<box_outline> boxes;
+static int data_items;
 
 // Texts never overwrite what is there.
-void add_text(const object_run& run) {
+static void add_text(const object_run& run) {
     int column = run.column;
     for (const char character : object_text(run.object)) {
         if (column == canvas_columns || scr2[run.row][column].owner != background_cell::empty) return;
@@ -33,7 +35,7 @@ void add_text(const object_run& run) {
     }
 }
 
-void add_data(const object_run& run) {
+static void add_data(const object_run& run) {
     const background_cell cell{++data_items, '_'};
     const int entries = in_review_area(painted.item(run.object)) ? curr_scr->review_count : 1;
     for (int entry = 0; entry < entries; ++entry) {
@@ -44,12 +46,12 @@ void add_data(const object_run& run) {
 
 // Where the painted unit has a border there is none: an object that covers a part of a text here makes the
 // whole text go, and would take the border's cell with it.
-background_cell cell_behind(int row, int column) {
+static background_cell cell_behind(int row, int column) {
     return cell_at(row, column).kind == box_object ? background_cell{} : scr2[row][column];
 }
 
 // Returns the column behind the run that starts there.
-int draw_run(int row, int first) {
+static int draw_run(int row, int first) {
     const int owner = cell_behind(row, first).owner;
     if (owner == background_cell::empty) return first + 1;
     std::string text;
@@ -62,8 +64,6 @@ int draw_run(int row, int first) {
     disp_text(full_win, flags, row, first, text);
     return column;
 }
-
-}  // namespace
 
 void add_to_background() {
     for (const box_outline& box : shown_boxes()) boxes.push_back(box);

@@ -2,6 +2,8 @@
 
 namespace painter::screen {
 
+namespace {
+
 struct canvas : unit_test {
     static void show(const std::string& text) {
         load("field a pic x(5)  n pic s9(3)v9\n" + text + "\nend\n");
@@ -14,6 +16,8 @@ struct canvas : unit_test {
         return field_at(row, column) && (field_at(row, column)->flags & di_fld_reverse);
     }
 };
+
+}  // namespace
 
 TEST_F(canvas, shows_an_object_only_while_it_is_on_top_in_all_its_cells) {
     show("screen main box @1,1 to @3,12 display 'older' @1,2 'new' @1,5 'apart' @2,2");

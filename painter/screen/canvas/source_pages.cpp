@@ -8,7 +8,7 @@
 
 namespace painter::screen {
 
-static constexpr int page_rows = 22, first_column = 1, tab_width = 8;
+constexpr int page_rows = 22, first_column = 1, tab_width = 8;
 
 // 0 for Enter, else the character, or a key code below 0.
 static int ask_to_continue() {

@@ -18,29 +18,27 @@ namespace painter::screen {
 
 using painter::atext;
 
-namespace {
+static std::optional<painter::line_store> undo;  // the text before the latest command that changed it
+static int repeat;                               // the count before the command's key
 
-std::optional<painter::line_store> undo;  // the text before the latest command that changed it
-int repeat;                               // the count before the command's key
-
-int curr_mode() {
+static int curr_mode() {
     return cell_at_cursor().kind;
 }
 
-bool in_menu() {
+static bool in_menu() {
     return curr_scr->kind & menu_unit;
 }
 
-int read_key(painter::key_reader reader = di_input_char) {
+static int read_key(painter::key_reader reader = di_input_char) {
     return painter::read_key_at(full_win, cursor.row, cursor.col, reader);
 }
 
-void refuse_position() {
+static void refuse_position() {
     cmessage(screen_text::invalid_position);
 }
 
 // For the commands that take their key twice.
-bool is_repeated(int key) {
+static bool is_repeated(int key) {
     const int again = read_key();
     if (again > 0 && again != key) cmessage(screen_text::unknown_command);
     return again == key;
@@ -48,39 +46,39 @@ bool is_repeated(int key) {
 
 // --- commands whose meaning depends on what is at the cursor ---
 
-void text_command() {
+static void text_command() {
     if (curr_mode() != no_object && curr_mode() != line_object) return refuse_position();
     insert_option(curr_mode() == line_object);
 }
 
-void x_command() {
+static void x_command() {
     if (curr_mode() != line_object && curr_mode() != prompt_object) return delete_columns(repeat);
     insert_option(true);
     clrs = true;
 }
 
-void attribute_command() {
+static void attribute_command() {
     curr_mode() == line_object ? line_attr() : refuse_position();
 }
 
-void box_command() {
+static void box_command() {
     if (trans_lang_flag) return;
     if (pending.step == next_step::second_corner) return second_cor();
     curr_mode() == no_object || curr_mode() == box_object ? add_box() : refuse_position();
 }
 
-void delete_command() {
+static void delete_command() {
     if (!is_repeated('d')) return;
     if (curr_mode() == no_object) return refuse_position();
     delete_object(cell_at_cursor());
 }
 
-void expression_command() {
+static void expression_command() {
     if (curr_mode() == expression_object) return mod_expr();
     curr_mode() == no_object ? add_expr() : refuse_position();
 }
 
-void field_command() {
+static void field_command() {
     if (curr_mode() == field_object) return mod_field();
     if (in_menu()) return cmessage(screen_text::no_fields_in_menu);
     if (curr_mode() != no_object) return refuse_position();
@@ -88,18 +86,18 @@ void field_command() {
     clrs = true;
 }
 
-void option_command() {
+static void option_command() {
     if (curr_mode() == option_object) return mod_opt();
     if (!in_menu()) return cmessage(screen_text::no_options_in_screen);
     curr_mode() == no_object ? add_opt() : refuse_position();
 }
 
-void swap_command() {
+static void swap_command() {
     if (curr_mode() == no_object || curr_mode() == box_object) return refuse_position();
     pending.step == next_step::swap ? put_swap() : get_swap();
 }
 
-void transfer_command() {
+static void transfer_command() {
     if (trans_lang_flag) return;
     if (pending.step == next_step::put_object) return put_trans();
     if (pending.step == next_step::new_corner) return new_cor();
@@ -109,23 +107,23 @@ void transfer_command() {
 }
 
 // It doesn't start a block while something else is in the air.
-void block_command() {
+static void block_command() {
     const bool carrying = pending.step == next_step::put_object || pending.step == next_step::new_corner;
     carrying ? transfer_command() : do_block();
 }
 
-void help_text_command() {
+static void help_text_command() {
     if (curr_mode() == field_object) return field_help_option();
     curr_mode() == option_object ? menu_help_option() : refuse_position();
 }
 
-void translate_command() {
+static void translate_command() {
     if (!trans_lang_flag) return;
     if (!painted.text_item(cell_at_cursor())) return refuse_position();
     if (language_option()) clrs = true;
 }
 
-void rotate_command() {
+static void rotate_command() {
     if (trans_lang_flag) return;
     rotate_field(cursor.row, cursor.col);
     clrs = true;
@@ -133,14 +131,14 @@ void rotate_command() {
 
 // --- commands on the text ---
 
-void take_text(painter::line_store text) {
+static void take_text(painter::line_store text) {
     atext = std::move(text);
     read_unit_again(painter::error_reports::acknowledged);
     changed = true;
 }
 
 // Hands the statements of the object at the cursor to the editor, or all the text. What comes back is kept.
-void edit_stat() {
+static void edit_stat() {
     painter::text_span lines{{}, atext.end()};
     if (const canvas_cell object = cell_at_cursor()) {
         if (!find(object)) return;
@@ -163,9 +161,11 @@ void edit_stat() {
     cmessage("   ");  // the user says when he is back from his editor
 }
 
-void undo_command() {
+static void undo_command() {
     if (undo) take_text(*std::exchange(undo, std::nullopt));
 }
+
+namespace {
 
 struct command {
     std::string_view keys;
@@ -206,7 +206,9 @@ constexpr command commands[] = {
     {"y", translate_command},
 };
 
-void run_command(int key) {
+}  // namespace
+
+static void run_command(int key) {
     const auto found =
         std::ranges::find_if(commands, [key](const command& each) { return is_one_of(key, each.keys); });
     if (found == std::end(commands)) return cmessage(screen_text::unknown_command);
@@ -221,7 +223,7 @@ void run_command(int key) {
 // --- keys ---
 
 // While a command waits for its next step, the cursor moves and nothing else happens.
-void pending_key(int key) {
+static void pending_key(int key) {
     if (is_one_of(key, "hjklnNpP")) return run_command(key == 'P' ? 'p' : key);
     const auto allow = [key](std::string_view keys, screen_text otherwise) {
         is_one_of(key, keys) ? run_command(key) : cmessage(otherwise);
@@ -233,7 +235,7 @@ void pending_key(int key) {
     }
 }
 
-void character_key(int key) {
+static void character_key(int key) {
     if (pending.step != next_step::none) return pending_key(key);
     if (curr_mode() == option_object && is_one_of(key, "cirx")) {
         cmessage(screen_text::invalid_for_options);
@@ -245,7 +247,7 @@ void character_key(int key) {
     run_command(key);
 }
 
-void double_click() {
+static void double_click() {
     constexpr std::pair<object_kind, char> change_keys[] = {{field_object, 'f'},
                                                             {expression_object, 'e'},
                                                             {option_object, 'm'},
@@ -257,7 +259,7 @@ void double_click() {
         if (kind == clicked) character_key(key);
 }
 
-void cursor_key(int key) {
+static void cursor_key(int key) {
     switch (key) {
         case di_key_up: return uparrow();
         case di_key_down: return downarrow();
@@ -272,7 +274,7 @@ void cursor_key(int key) {
 }
 
 // An object or a corner that was picked up must be put down again.
-bool cancels_pending(int key) {
+static bool cancels_pending(int key) {
     using enum next_step;
     if (key != di_key_cancel && key != di_key_previous) return false;
     if (pending.step == none || pending.step == put_object || pending.step == new_corner) return false;
@@ -281,7 +283,7 @@ bool cancels_pending(int key) {
 }
 
 // Help is given from here, so that the lines below the canvas come back afterwards.
-int read_command_key() {
+static int read_command_key() {
     const scoped_value help_comes_here(return_help_key, true);
     for (;;) {
         mode();
@@ -294,7 +296,7 @@ int read_command_key() {
 }
 
 // True after ZZ, false after a key that leaves.
-bool do_paint() {
+static bool do_paint() {
     const scoped_value mouse(x_mouse_allowed, true);
     for (remode = recomm = true;;) {
         if (clrs) show_scr();
@@ -312,7 +314,7 @@ bool do_paint() {
     }
 }
 
-paint_result paint_until_answered() {
+static paint_result paint_until_answered() {
     for (;;) {
         const bool save_at_once = do_paint();
         clrmsg();
@@ -321,8 +323,6 @@ paint_result paint_until_answered() {
         if (const std::optional<paint_result> answer = ask_to_save()) return *answer;
     }
 }
-
-}  // namespace
 
 paint_result paint(bool resume) {
     pending = {};

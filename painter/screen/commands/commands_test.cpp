@@ -5,17 +5,17 @@
 
 namespace painter::screen {
 
-namespace {
-
 // In the keys of these tests a carriage return is Enter, which also acknowledges a message.
 constexpr char cancel = '\33';
 
-std::string down(int rows) {
+static std::string down(int rows) {
     return std::string(rows, 'j');
 }
-std::string right(int columns) {
+static std::string right(int columns) {
     return std::string(columns, 'l');
 }
+
+namespace {
 
 struct commands : unit_test {
     static void add_keys(const std::string& keys) {
@@ -43,11 +43,11 @@ struct commands : unit_test {
     }
 };
 
-std::string screen_of(const std::string& statements) {
+}  // namespace
+
+static std::string screen_of(const std::string& statements) {
     return "screen s local f pic x(10)\n" + statements + "\nend_screen\n";
 }
-
-}  // namespace
 
 TEST_F(commands, keys_rearrange_the_text) {
     const std::string row = "DISPLAY 'Hello' @1,1 accept f @1,8";

@@ -9,7 +9,7 @@
 
 namespace painter::screen {
 
-static constexpr int any_column = 254;  // also what lies right of the canvas moves with its row
+constexpr int any_column = 254;  // also what lies right of the canvas moves with its row
 
 // Removes the objects, which are in text order, and then shifts the area.
 static void rearrange(const std::vector<canvas_cell>& doomed, canvas_area area, int rows, int columns) {

@@ -24,7 +24,9 @@ struct question {
     const char* complaint;  // a format for "Enter", "or" and "only"
 };
 
-char ask(di_window* window, const question& asked) {
+}  // namespace
+
+static char ask(di_window* window, const question& asked) {
     for (;;) {
         std::array<char, 2> answer{asked.usual};
         const int entered = di_input(window, 0, asked.row, asked.column, answer, 1);
@@ -36,11 +38,11 @@ char ask(di_window* window, const question& asked) {
     }
 }
 
-void clear_sort_row(di_window* window) {
+static void clear_sort_row(di_window* window) {
     disp_clear_area(window, sort_row, 0, 1, window_columns, di_clear_all);
 }
 
-std::optional<paint_result> ask_for_sort(di_window* window) {
+static std::optional<paint_result> ask_for_sort(di_window* window) {
     const bool menu = curr_scr->kind & menu_unit;
     clear_sort_row(window);
     disp_text(window, 0, sort_row, 2,
@@ -53,8 +55,6 @@ std::optional<paint_result> ask_for_sort(di_window* window) {
     }
     return std::nullopt;
 }
-
-}  // namespace
 
 std::optional<paint_result> ask_to_save() {
     const window_owner owner = open_owned_window(0, window_rows, window_columns, window_row, 0, {});

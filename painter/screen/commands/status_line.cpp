@@ -42,28 +42,30 @@ constexpr step_texts steps[] = {
 
 constexpr int text_column = 2, state_width = 13;
 
-canvas_cell described;  // while a command waits, the object that it began on
+}  // namespace
 
-const kind_texts& texts_of_kind() {
+static canvas_cell described;  // while a command waits, the object that it began on
+
+static const kind_texts& texts_of_kind() {
     return *std::ranges::find(kinds, described.kind, &kind_texts::kind);
 }
 
 // Null when no command waits.
-const step_texts* texts_of_step() {
+static const step_texts* texts_of_step() {
     const auto found = std::ranges::find(steps, pending.step, &step_texts::step);
     return found == std::end(steps) ? nullptr : found;
 }
 
-bool is_message_line(int row) {
+static bool is_message_line(int row) {
     return row >= full_win->height && _msg_win;
 }
 
-void clear_part(int row, int column, int width) {
+static void clear_part(int row, int column, int width) {
     const bool below = is_message_line(row);
     disp_clear_area(below ? _msg_win : full_win, below ? 0 : row, column, 1, width, di_clear_all);
 }
 
-void show_object() {
+static void show_object() {
     disp_text(full_win, di_fld_reverse, status_row(), text_column, text_of(texts_of_kind().word));
     switch (described.kind) {
         case field_object: return show_field(described.number);
@@ -77,7 +79,7 @@ void show_object() {
 }
 
 // Where there is only one line, the prompt of a waiting command takes the place of the object.
-void show_object_and_hint() {
+static void show_object_and_hint() {
     constexpr int object_width = 56;
     const step_texts* const waiting = texts_of_step();
     const bool one_line = status_row() == hint_row();
@@ -90,7 +92,7 @@ void show_object_and_hint() {
         disp_text(full_win, 0, hint_row(), text_column, text_of(texts_of_kind().hint));
 }
 
-void show_state() {
+static void show_state() {
     const step_texts* const waiting = texts_of_step();
     const std::string_view state = text_of(waiting ? waiting->state : state_command);
     int column = view_last_col + 2 - state_width;
@@ -99,8 +101,6 @@ void show_state() {
     clear_state_word();
     disp_text(full_win, di_fld_reverse, status_row(), column, state);
 }
-
-}  // namespace
 
 void clear_state_word() {
     clear_part(status_row(), view_last_col + 1 - state_width, state_width);

@@ -12,30 +12,31 @@
 #include "painter/screen/rewriting/insertion.h"
 
 namespace painter::screen {
-namespace {
 
 constexpr int bottom_row = 23, input_length = 37;
 
-bool rowval(form_input& input) {
+static bool rowval(form_input& input) {
     const int row = leading_number(input.text());
     return (row >= 1 && row <= bottom_row) || refuse(screen_text::row_out_of_range);
 }
 
-bool colval(form_input& input) {
+static bool colval(form_input& input) {
     const int column = leading_number(input.text());
     return (column >= 1 && column <= last_col + 1) || refuse(screen_text::column_out_of_range);
 }
 
-pnt_confirm standard_confirm() {
+static pnt_confirm standard_confirm() {
     pnt_confirm confirm;
     confirm.text = text_of(screen_text::standard_confirm);
     confirm.at = usual_confirm_place(confirm.text);
     return confirm;
 }
 
-std::string coordinate_text(int written) {
+static std::string coordinate_text(int written) {
     return std::to_string(std::max(written, 1));
 }
+
+namespace {
 
 struct confirm_form {
     const pnt_confirm old;
@@ -83,8 +84,10 @@ struct confirm_form {
     }
 };
 
+}  // namespace
+
 // The canvas doesn't show a confirm of the AFTER section, and no input may follow a confirm.
-bool is_last_input(text_position confirm) {
+static bool is_last_input(text_position confirm) {
     const painter::outline text = painter::walk_text();
     return std::ranges::none_of(text.statements, [&](const painter::statement& other) {
         if (other.keyword == kw_confirm) return other.span.start != confirm;
@@ -92,7 +95,7 @@ bool is_last_input(text_position confirm) {
     });
 }
 
-void add_confirm(const confirm_form& answers) {
+static void add_confirm(const confirm_form& answers) {
     std::string lines = "\tconfirm\n";
     const auto add = [&lines](const std::string& clause) { lines += "\t\t" + clause + "\n"; };
     add(answers.asks() ? coord_of(answers.place()) : "auto");
@@ -103,7 +106,7 @@ void add_confirm(const confirm_form& answers) {
     if (!is_last_input(end_detail(lines + "\tend_confirm\n"))) refuse_change(screen_text::invalid_position);
 }
 
-void mod_conf_text(text_position confirm, const confirm_form& answers) {
+static void mod_conf_text(text_position confirm, const confirm_form& answers) {
     const int old_bits = answers.old.clauses.bits;
     // First, because an automatic confirm takes no position.
     write_bit(confirm, kw_auto, clause_auto, old_bits, answers.bits());
@@ -125,8 +128,6 @@ void mod_conf_text(text_position confirm, const confirm_form& answers) {
         replace(confirm, kw_default, answers.default_word());
     write_bit(confirm, kw_no_prompt, clause_no_prompt, old_bits, answers.bits());
 }
-
-}  // namespace
 
 void paint_conf() {
     const canvas_cell object{confirm_object, 0};

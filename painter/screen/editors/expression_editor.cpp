@@ -10,16 +10,17 @@
 #include "painter/screen/rewriting/insertion.h"
 
 namespace painter::screen {
-namespace {
 
 // What follows an expression may be the user's own clauses, so it only gets a warning.
-bool exprval(form_input& input) {
+static bool exprval(form_input& input) {
     if (input.text().empty()) return false;
     const typed_expression expression = read_typed_expression(input.text());
     if (expression.terms == 0) return refuse(screen_text::must_be_expression);
     if (!expression.whole) message_str(text_of(screen_text::errors_in_expression));
     return true;
 }
+
+namespace {
 
 struct expression_form {
     form_input expression;

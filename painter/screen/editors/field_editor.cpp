@@ -14,21 +14,20 @@
 #include "painter/screen/rewriting/insertion.h"
 
 namespace painter::screen {
-namespace {
 
 constexpr int line_length = 79;
 
-painter::found_field definition_of(std::string_view name) {
+static painter::found_field definition_of(std::string_view name) {
     return painter::getfield(name.substr(0, name.find('[')), curr_scr->locals);
 }
 
-bool timeoutval(form_input& input) {
+static bool timeoutval(form_input& input) {
     return leading_number(input.text()) >= 0 || refuse(screen_text::time_out_negative);
 }
 
 // A time-out ends the input with an error, and the compiler wants to be told what happens then. The empty
 // block that is added for this goes again with the time-out, unless somebody has filled it.
-void settle_error_block(text_position accept, bool has_time_out) {
+static void settle_error_block(text_position accept, bool has_time_out) {
     const std::string line_end(painter::atext.line_end());
     const painter::outline text = painter::walk_text();
     const painter::item field = painter::items_of(text, text.statement_at(accept)).at(0);
@@ -42,6 +41,8 @@ void settle_error_block(text_position accept, bool has_time_out) {
         painter::remove_words(block->span);
     }
 }
+
+namespace {
 
 class field_form {
   public:
@@ -60,6 +61,8 @@ class field_form {
     bit_input optional, auto_return, upper_case, lower_case;
     value_inputs look;
 };
+
+}  // namespace
 
 field_form::field_form(const pnt_field& field, std::optional<int> bits)
     : old_bits(field.clauses.bits),
@@ -114,7 +117,7 @@ int field_form::chosen_bits() const {
     return bits;
 }
 
-void write_clause(text_position accept, word_id keyword, const form_input& input) {
+static void write_clause(text_position accept, word_id keyword, const form_input& input) {
     if (input.changed()) replace(accept, keyword, input.text());
 }
 
@@ -159,8 +162,6 @@ void field_form::write_changes(text_position accept) const {
     look.write_blanks(accept);
     if (time_out.changed()) settle_error_block(accept, !time_out.text().empty());
 }
-
-}  // namespace
 
 void add_field(std::string_view name) {
     const painter::found_field definition = definition_of(name);

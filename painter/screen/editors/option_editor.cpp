@@ -12,21 +12,22 @@
 #include "painter/screen/rewriting/insertion.h"
 
 namespace painter::screen {
-namespace {
 
 constexpr int form_columns = 80, input_column = 12;
 
-bool strval(form_input& input) {
+static bool strval(form_input& input) {
     return is_text_or_function(input) && !fmt_expr_lit(input.text())->empty();
 }
 
-bool secuval(form_input& input) {
+static bool secuval(form_input& input) {
     const std::string level = input.text();
     const bool only_digits = level.find_first_not_of(" 0123456789") == level.npos;
     const int number = leading_number(level);
     return level.empty() || (only_digits && number >= 1 && number <= 9) ||
            refuse(screen_text::security_out_of_range);
 }
+
+namespace {
 
 // What the forms for adding and for changing share.
 struct option_inputs {
@@ -60,11 +61,13 @@ struct option_inputs {
     }
 };
 
-std::string clause_line(word_id keyword, const std::string& value) {
+}  // namespace
+
+static std::string clause_line(word_id keyword, const std::string& value) {
     return value.empty() ? "" : std::string("\t\t") + getwid(keyword) + " " + value + "\n";
 }
 
-std::string option_lines(const option_inputs& inputs) {
+static std::string option_lines(const option_inputs& inputs) {
     return "\toption " + *fmt_expr_lit(inputs.text.text()) + " " + coord_of(cursor_position()) + "\n" +
            clause_line(kw_when, painter::with_comment_closed(inputs.when.text())) +
            clause_line(kw_help, *fmt_expr_lit(inputs.help.text())) +
@@ -72,7 +75,7 @@ std::string option_lines(const option_inputs& inputs) {
            clause_line(kw_log, *log_literal(inputs.log.text()));
 }
 
-void change_option(text_position option, const option_inputs& inputs) {
+static void change_option(text_position option, const option_inputs& inputs) {
     if (inputs.text.changed()) rep_string(option, *fmt_expr_lit(inputs.text.text()));
     if (inputs.help.changed()) replace_as_typed(option, kw_help, *fmt_expr_lit(inputs.help.text()));
     if (inputs.when.changed()) replace(option, kw_when, inputs.when.text());
@@ -80,8 +83,6 @@ void change_option(text_position option, const option_inputs& inputs) {
     const std::string log = inputs.log.text();  // without quotes of its own it keeps those of the source
     if (inputs.log.changed()) replace(option, kw_log, starts_with_quote(log) ? *log_literal(log) : log);
 }
-
-}  // namespace
 
 void add_opt() {
     constexpr int first_statement_row = 8, length = 64;

@@ -16,6 +16,7 @@
 #include "painter/screen/reading/parser.h"
 
 namespace painter::screen {
+
 namespace {
 
 enum text_kind : char { display_text = 'D', option_text = 'O', help_text = 'H' };
@@ -42,14 +43,20 @@ struct translation {
     bool local = false;  // for this program only
 };
 
-translation look_up(std::string_view original, text_kind kind) {
+}  // namespace
+
+static translation look_up(std::string_view original, text_kind kind) {
     const std::string text = map_language(original, kind);
     return {language_text_mapped ? text : "", language_local_text};
 }
 
+namespace {
+
 enum class storing { done, no_files, refused };
 
-storing store(std::string_view original, const translation& other, text_kind kind) {
+}  // namespace
+
+static storing store(std::string_view original, const translation& other, text_kind kind) {
     const language_files files;
     if (!files.open) return storing::no_files;
     language_local_text = other.local;
@@ -60,14 +67,14 @@ storing store(std::string_view original, const translation& other, text_kind kin
 
 // --- the form ---
 
-screen_text language_name(std::string_view code) {
+static screen_text language_name(std::string_view code) {
     if (code.starts_with('F')) return screen_text::french;
     return code.starts_with('G') ? screen_text::german : screen_text::unnamed_language;
 }
 
 // None unless the user has changed something.
-std::optional<translation> language_option_maint(screen_text title, std::string_view original,
-                                                 const translation& present) {
+static std::optional<translation> language_option_maint(screen_text title, std::string_view original,
+                                                        const translation& present) {
     const std::string language = environment_text("ZORLANGUAGE");
     if (language.empty()) return std::nullopt;
     form_input source(longest_text, original), other(longest_text, present.text);
@@ -91,21 +98,21 @@ std::optional<translation> language_option_maint(screen_text title, std::string_
 
 // --- texts on the canvas ---
 
-text_kind kind_of(canvas_cell object) {
+static text_kind kind_of(canvas_cell object) {
     return object.kind == option_object ? option_text : display_text;
 }
 
-int usual_look(canvas_cell object) {
+static int usual_look(canvas_cell object) {
     return object.kind == option_object ? attr_bold : attr_foreground;
 }
 
-std::string original_of(canvas_cell object) {
+static std::string original_of(canvas_cell object) {
     const pnt_text& item = *painted.text_item(object);
     const std::string& text = item.translated ? item.other_text : item.text;
     return object.kind == option_object ? convert_to_string(text) : text;
 }
 
-void show_original(canvas_cell object) {
+static void show_original(canvas_cell object) {
     pnt_text& item = *painted.text_item(object);
     if (item.translated) item.text = item.other_text;
     item.translated = false;
@@ -113,7 +120,7 @@ void show_original(canvas_cell object) {
 }
 
 // What has no translation stands out.
-void show_translation(canvas_cell object, const translation& other) {
+static void show_translation(canvas_cell object, const translation& other) {
     pnt_text& item = *painted.text_item(object);
     item.local_translation = other.local;
     if (other.text.empty()) {
@@ -128,7 +135,7 @@ void show_translation(canvas_cell object, const translation& other) {
     if (other.text.empty() || object.kind == option_object) attr_on = true;
 }
 
-std::vector<canvas_cell> text_objects() {
+static std::vector<canvas_cell> text_objects() {
     std::vector<canvas_cell> objects = painted.in_text_order;
     std::erase_if(objects, [](canvas_cell object) { return !painted.text_item(object); });
     return objects;
@@ -137,7 +144,7 @@ std::vector<canvas_cell> text_objects() {
 // --- help texts ---
 
 // The HELP clause among the field's validations in the dictionary.
-std::string fld_help_o(const std::string& name) {
+static std::string fld_help_o(const std::string& name) {
     const auto lines = load_documentation(-1, documentation_kind::validations, name);
     if (!lines) {
         refuse(text_format("%s '%s'", text_of(screen_text::cannot_access_field), name.c_str()));
@@ -157,7 +164,7 @@ std::string fld_help_o(const std::string& name) {
     return {};
 }
 
-void translate_help(screen_text title, std::string_view help) {
+static void translate_help(screen_text title, std::string_view help) {
     const std::string original = convert_to_string(help).substr(0, longest_text);
     translation present;
     {
@@ -168,8 +175,6 @@ void translate_help(screen_text title, std::string_view help) {
     if (const auto other = language_option_maint(title, original, present))
         store(original, *other, help_text);
 }
-
-}  // namespace
 
 void translate_scr() {
     if (!trans_lang_flag) {

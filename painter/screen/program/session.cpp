@@ -26,12 +26,10 @@ namespace painter::screen {
 using painter::atext;
 using painter::source_range;
 
-namespace {
+static work_copy* pnt_file;  // of the session
+static bool skip_include_file;
 
-work_copy* pnt_file;  // of the session
-bool skip_include_file;
-
-window_owner show_waiting(screen_text text) {
+static window_owner show_waiting(screen_text text) {
     constexpr int rows = 4, columns = 30;
     window_owner window =
         open_owned_window(0, rows, columns, (DISP_LINES - rows) / 2, (DISP_COLS - columns) / 2, {});
@@ -42,13 +40,13 @@ window_owner show_waiting(screen_text text) {
     return window;
 }
 
-void tell_file_error(screen_text what, const std::string& path, int reason) {
+static void tell_file_error(screen_text what, const std::string& path, int reason) {
     acknowledge(text_format("%s '%s' - %s %d", text_of(what), path.c_str(), text_of(screen_text::error_word),
                             reason));
 }
 
 // In a box, where there is room for a whole path.
-void tell_not_saved(const painter::save_result& result) {
+static void tell_not_saved(const painter::save_result& result) {
     std::string text = result.status == painter::save_status::changed_by_another
                            ? text_of(screen_text::changed_by_another)
                            : text_format("%s (%s)", text_of(screen_text::cant_create_new_file),
@@ -58,11 +56,11 @@ void tell_not_saved(const painter::save_result& result) {
     mess(text);
 }
 
-void tell_not_written() {
+static void tell_not_written() {
     tell_not_saved({painter::save_status::failed, errno, {}});
 }
 
-void do_init_parse(error_reports reports) {
+static void do_init_parse(error_reports reports) {
     const window_owner waiting =
         reports == error_reports::none ? nullptr : show_waiting(screen_text::parsing_program);
     painter::collect_macros(names.splname, skip_include_file);
@@ -70,7 +68,7 @@ void do_init_parse(error_reports reports) {
 }
 
 // Moves what stands before a unit's first word on its line from the front of one text to the end of another.
-void hand_over_line_start(const pnt_screen& unit, std::string& from, std::string& to) {
+static void hand_over_line_start(const pnt_screen& unit, std::string& from, std::string& to) {
     const std::string start = from.substr(0, unit.column);
     if (trimmed(start).empty()) return;
     to += start;
@@ -78,7 +76,7 @@ void hand_over_line_start(const pnt_screen& unit, std::string& from, std::string
 }
 
 // The text of `curr_scr` reaches to the next unit.
-std::optional<source_range> range_of_unit() {
+static std::optional<source_range> range_of_unit() {
     const auto next =
         std::next(std::ranges::find_if(sscr, [](pnt_screen& unit) { return &unit == curr_scr; }));
     auto range = painter::cut_range(pnt_file->text(), curr_scr->line,
@@ -92,7 +90,7 @@ std::optional<source_range> range_of_unit() {
     return range;
 }
 
-std::optional<source_range> loadtext() {
+static std::optional<source_range> loadtext() {
     auto range = range_of_unit();
     if (!range) return std::nullopt;
     atext = painter::line_store(range->text, range->first_line);
@@ -101,14 +99,14 @@ std::optional<source_range> loadtext() {
     return std::nullopt;
 }
 
-std::string out_text(paint_result how) {
+static std::string out_text(paint_result how) {
     if (how == paint_result::save) return atext.text();
     return sorted_text(det_word,
                        how == paint_result::sorted_by_row ? sort_order::by_row : sort_order::by_column);
 }
 
 // False after the message of a failure.
-bool store_painted(std::string new_text) {
+static bool store_painted(std::string new_text) {
     if (new_text == pnt_file->text()) return true;
     window_owner waiting = show_waiting(screen_text::updating_file);
     if (pnt_file->store(std::move(new_text))) {
@@ -121,7 +119,7 @@ bool store_painted(std::string new_text) {
     return false;
 }
 
-bool open_work_copy() {
+static bool open_work_copy() {
     const work_copy::opening result = pnt_file->open(names.splname, names.pntname);
     if (result == work_copy::opening::being_painted) acknowledge(text_of(screen_text::being_painted));
     if (result == work_copy::opening::source_unreadable)
@@ -130,17 +128,21 @@ bool open_work_copy() {
     return result == work_copy::opening::done;
 }
 
+namespace {
+
 enum class ending { done, failed, go_on };
 
+}  // namespace
+
 // The user goes on for as long as his text is in no file.
-ending re_name2spl() {
+static ending re_name2spl() {
     const painter::save_result result = pnt_file->copy_back();
     if (result) return ending::done;
     tell_not_saved(result);
     return result.kept_in.empty() ? ending::go_on : ending::failed;
 }
 
-ending browse_units() {
+static ending browse_units() {
     showscreens();
     if (!pnt_file->differs()) return ending::done;
     stop_exit_all();
@@ -148,13 +150,11 @@ ending browse_units() {
     return answer == yes ? re_name2spl() : answer == no ? ending::done : ending::go_on;
 }
 
-ending paint_only_unit() {
+static ending paint_only_unit() {
     curr_scr = &sscr.front();
     dopaint();
     return re_name2spl();
 }
-
-}  // namespace
 
 void dopaint() {
     const auto range = loadtext();

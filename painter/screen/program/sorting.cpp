@@ -30,7 +30,9 @@ struct order_item {
     painter::text_span span;
 };
 
-bool isgreater(const order_item& one, const order_item& other, sort_order order) {
+}  // namespace
+
+static bool isgreater(const order_item& one, const order_item& other, sort_order order) {
     constexpr int same_column = 3;  // columns so near count as one
     const position a = one.at, b = other.at;
     if (order == sort_order::by_row) return std::pair(a.row, a.column) > std::pair(b.row, b.column);
@@ -38,7 +40,7 @@ bool isgreater(const order_item& one, const order_item& other, sort_order order)
 }
 
 // "Near" is not transitive, so the order by column is whatever this very sort makes of it.
-void doshell(std::span<order_item> items, sort_order order) {
+static void doshell(std::span<order_item> items, sort_order order) {
     const int count = static_cast<int>(items.size());
     for (int gap = count / 2; gap > 0; gap /= 2)
         for (int next = gap; next < count; ++next)
@@ -47,7 +49,7 @@ void doshell(std::span<order_item> items, sort_order order) {
 }
 
 // The first that is written in it, whether or not that lies on the canvas.
-std::optional<position> position_of(const painter::outline& text, const statement& it) {
+static std::optional<position> position_of(const painter::outline& text, const statement& it) {
     const std::optional<written_position> written = position_in(text, {it.span.start, it.head_end});
     if (!written) return std::nullopt;
     const std::optional<int> row = get_coord(text, written->row), column = get_coord(text, written->column);
@@ -55,7 +57,7 @@ std::optional<position> position_of(const painter::outline& text, const statemen
     return position{*row, *column};
 }
 
-bool changes_macros(const order_item& item) {
+static bool changes_macros(const order_item& item) {
     for (int index = item.span.start.line + 1; index < item.span.end.line; ++index) {
         if (!atext.line(index).starts_with('#')) continue;
         const std::string name = painter::directive_name(atext.line(index));
@@ -63,6 +65,8 @@ bool changes_macros(const order_item& item) {
     }
     return false;
 }
+
+namespace {
 
 class sorter {
   public:
@@ -86,6 +90,8 @@ class sorter {
     std::string result;
     text_position written;  // where the text that was written last ends in the unit
 };
+
+}  // namespace
 
 bool sorter::is_sorted_kind(const statement& it) const {
     if (it.section == section_kind::before) return it.keyword == kw_display || it.keyword == kw_box;
@@ -155,8 +161,6 @@ std::string sorter::run() {
     write({written, atext.end()});
     return result;
 }
-
-}  // namespace
 
 std::string sorted_text(word_id kind, sort_order order) {
     return sorter(kind, order).run();

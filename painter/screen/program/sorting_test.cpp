@@ -5,6 +5,7 @@
 #include "painter/screen/reading/unit_fixture.h"
 
 namespace painter::screen {
+
 namespace {
 
 using enum sort_order;
@@ -15,6 +16,8 @@ struct sorting : unit_test {
         return sorted_text(kind, order);
     }
 };
+
+}  // namespace
 
 TEST_F(sorting, statements_move_with_what_follows_them_and_blocks_stay_whole) {
     const std::string a = "\taccept a @3,1\n", b = "\taccept b @1,5\n", c = "\taccept c @1,2\n";
@@ -62,5 +65,4 @@ TEST_F(sorting, an_option_keeps_its_statements_and_gains_none) {
     EXPECT_EQ(sorted(menu, kw_display, by_row), "menu m\n" + y + x + low + high + "end_menu\n");
 }
 
-}  // namespace
 }  // namespace painter::screen

@@ -58,30 +58,33 @@ constexpr word_id option_clauses[] = {
     kw_log, kw_no_aspect_ratio, kw_scale, kw_security, kw_text_position, kw_to, kw_underline, kw_when};
 constexpr word_id events[] = {
     kw_error, kw_help_key, kw_left_arrow, kw_right_arrow, kw_up_arrow, kw_down_arrow, kw_index};
+
+}  // namespace
+
 // clang-format on
 
-bool is_among(std::span<const word_id> ids, word_id id) {
+static bool is_among(std::span<const word_id> ids, word_id id) {
     return std::ranges::find(ids, id) != ids.end();
 }
 
-void report_unknown(const painter::source_word& at) {
+static void report_unknown(const painter::source_word& at) {
     read_word_at(at.span.start);
     painter::pmsg(text_of(screen_text::unknown_clause), word);
 }
 
 // Each starts at the word behind the clause's keyword.
-void check_look_up(const painter::source_word* next) {
+static void check_look_up(const painter::source_word* next) {
     for (const word_id small_word : {kw_is, kw_not, kw_in}) next += next->id == small_word;
     if (!painter::is_name(next->id)) report_at(next->span.start, ce_object_name_expected);
 }
 
-void check_prompt(const painter::source_word* next) {
+static void check_prompt(const painter::source_word* next) {
     next += next->id == kw_is;
     if (next->id == w_number || (next->id & endclause))
         report_at(next->span.start, ce_alpha_literal_expected);
 }
 
-void check_help_screen(const painter::source_word* next, painter::text_position end) {
+static void check_help_screen(const painter::source_word* next, painter::text_position end) {
     for (; next->span.start < end; ++next) {
         if (next->id != kw_occurs && next->id != kw_by) continue;
         const painter::source_word& count = next[next[1].id == kw_is ? 2 : 1];
@@ -89,8 +92,6 @@ void check_help_screen(const painter::source_word* next, painter::text_position 
             report_at(count.span.start, ce_numeric_literal_expected);
     }
 }
-
-}  // namespace
 
 bool read_value_clause(const painter::outline& text, const painter::clause& clause, pnt_item& item) {
     clause_values& values = item.clauses;

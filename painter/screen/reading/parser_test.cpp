@@ -9,7 +9,7 @@ namespace painter::screen {
 
 using parser = unit_test;
 
-static const std::string fields =
+const std::string fields =
     "field a pic x(5)  n pic 9(5)  m pic 9(3)v99  row-no2 pic 99  list pic 9 occurs 4\n";
 
 static std::string screen_with(const std::string& text) {

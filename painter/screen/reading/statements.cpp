@@ -14,21 +14,21 @@
 
 namespace painter::screen {
 
-namespace {
-
 using painter::clause;
 using painter::item;
 using painter::text_position;
 
 // A row or column of 0 is not given, or not a whole number.
-bool is_given(position place) {
+static bool is_given(position place) {
     return place.row != 0 && place.column != 0;
 }
 
-anchor_cell anchor_of(const item& source) {
+static anchor_cell anchor_of(const item& source) {
     if (source.find(kw_right_coordinate)) return anchor_cell::last;
     return source.find(kw_centre_coordinate) ? anchor_cell::middle : anchor_cell::first;
 }
+
+namespace {
 
 class object_reader {
   public:
@@ -68,6 +68,8 @@ class object_reader {
     pnt_screen& unit;
     std::map<std::pair<int, object_kind>, int> orders;  // the latest of each section and kind
 };
+
+}  // namespace
 
 // --- what all objects have ---
 
@@ -320,8 +322,6 @@ void object_reader::read_statement(int index) {
     }
     if (keyword == kw_confirm) section = after_section;
 }
-
-}  // namespace
 
 unit_objects read_objects(const painter::outline& text, int unit_index, pnt_screen& unit) {
     using painter::statement_role;

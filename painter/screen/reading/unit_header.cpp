@@ -55,6 +55,8 @@ class header_reader {
     header_pass pass;
 };
 
+}  // namespace
+
 // --- words ---
 
 std::string header_reader::take_name() {
@@ -259,8 +261,6 @@ void header_reader::scr_clauses() {
         }
     }
 }
-
-}  // namespace
 
 std::optional<pnt_screen> read_header(const painter::outline& text, int unit_index, header_pass pass) {
     header_reader reader(text, text[unit_index], pass);

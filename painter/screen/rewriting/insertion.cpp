@@ -35,6 +35,8 @@ struct unit_outline {
     text_position insert(int word, std::string_view heading, std::string_view lines) const;
 };
 
+}  // namespace
+
 // No input may follow the confirm, wherever that stands.
 std::optional<int> unit_outline::end_of(section_kind section) const {
     std::optional<int> end;
@@ -72,8 +74,6 @@ text_position unit_outline::insert(int word, std::string_view heading, std::stri
                                        : painter::insert_lines_after(text.words[word - 1].span.end, all);
     return {start.line + (heading.empty() ? 0 : 1), static_cast<int>(lines.find_first_not_of(" \t"))};
 }
-
-}  // namespace
 
 text_position end_detail(std::string_view lines) {
     const unit_outline unit;

@@ -16,24 +16,28 @@ struct edit_case {
     std::string after;
 };
 
-edit set(word_id clause, const char* value) {
+}  // namespace
+
+static edit set(word_id clause, const char* value) {
     return [=](text_position item) { replace(item, clause, value); };
 }
-edit attributes(int bits) {
+static edit attributes(int bits) {
     return [=](text_position item) { rep_attr(item, bits); };
 }
-edit text(const char* value) {
+static edit text(const char* value) {
     return [=](text_position item) { rep_string(item, value); };
 }
-edit place(int row, int column) {
+static edit place(int row, int column) {
     return [=](text_position item) { rep_coord(item, {row, column}); };
 }
 
-std::string with_crlf(const std::string& text) {
+static std::string with_crlf(const std::string& text) {
     std::string result;
     for (const char character : text) result += character == '\n' ? "\r\n" : std::string(1, character);
     return result;
 }
+
+namespace {
 
 struct rewriter : unit_test {
     static text_position load_marked(std::string source) {

@@ -21,8 +21,10 @@ struct cust_reader {
     bool reported = false;
 };
 
+}  // namespace
+
 // The next line that says something; empty at the end.
-std::string_view read_cust_line(cust_reader& reader) {
+static std::string_view read_cust_line(cust_reader& reader) {
     constexpr std::size_t longest_plain = 511;
     const bool plain = reader.origin == cust_origin::plain_file;
     while (!reader.rest.empty()) {
@@ -36,23 +38,27 @@ std::string_view read_cust_line(cust_reader& reader) {
     return {};
 }
 
-void report(const cust_reader& reader, runtime_text text, std::string_view what) {
+static void report(const cust_reader& reader, runtime_text text, std::string_view what) {
     dispmsg("(line %d) %s: %s", reader.line, text_of(text), std::string(what).c_str());
 }
 
-void cust_line_error(cust_reader& reader, std::string_view line) {
+static void cust_line_error(cust_reader& reader, std::string_view line) {
     if (!std::exchange(reader.reported, true)) report(reader, runtime_text::invalid_customisation, line);
 }
 
 // --- words and values ---
+
+namespace {
 
 struct named_number {
     std::string_view word;
     std::uint32_t number;
 };
 
+}  // namespace
+
 // 0 for a word that isn't in the table.
-std::uint32_t number_of(std::span<const named_number> table, std::string_view word) {
+static std::uint32_t number_of(std::span<const named_number> table, std::string_view word) {
     const auto found = std::ranges::find(table, word, &named_number::word);
     return found == table.end() ? 0 : found->number;
 }
@@ -111,24 +117,24 @@ constexpr named_number colours[] = {
     {"silver", 0xE318}, {"teal", 0x8210},  {"white", 0xFFFF},  {"yellow", 0xFFE0}};
 
 // Cuts what stands before the first of the separators, and that one, off the text.
-std::string_view take_until(std::string_view& text, std::string_view separators) {
+static std::string_view take_until(std::string_view& text, std::string_view separators) {
     const std::size_t end = std::min(text.find_first_of(separators), text.size());
     const std::string_view taken = text.substr(0, end);
     text.remove_prefix(std::min(end + 1, text.size()));
     return trimmed(taken);
 }
 
-std::uint16_t colour_of(std::string_view word) {
+static std::uint16_t colour_of(std::string_view word) {
     if (word.empty() || !std::isdigit(static_cast<unsigned char>(word[0])))
         return static_cast<std::uint16_t>(number_of(colours, word));
     return colour_word(leading_number(word));
 }
 
-bool is_quoted(std::string_view value) {
+static bool is_quoted(std::string_view value) {
     return value.starts_with('"') || value.starts_with('\'');
 }
 
-std::string unquoted(std::string_view value) {
+static std::string unquoted(std::string_view value) {
     if (!is_quoted(value)) return std::string(value);
     std::string text;
     for (std::size_t at = 1; at < value.size(); ++at) {
@@ -138,7 +144,7 @@ std::string unquoted(std::string_view value) {
     return text;
 }
 
-bool names_a_field(std::string_view value) {
+static bool names_a_field(std::string_view value) {
     const auto of_a_name = [](unsigned char c) {
         return std::isalnum(c) ||
                std::string_view("_-$%[].").find(static_cast<char>(c)) != std::string_view::npos;
@@ -146,16 +152,18 @@ bool names_a_field(std::string_view value) {
     return std::ranges::all_of(value, of_a_name) && value.find_first_not_of("0123456789.-") != value.npos;
 }
 
-std::int16_t short_number(std::string_view text) {
+static std::int16_t short_number(std::string_view text) {
     return static_cast<std::int16_t>(leading_number(text));
 }
 
-void read_pair(std::string_view value, std::int16_t& row, std::int16_t& col) {
+static void read_pair(std::string_view value, std::int16_t& row, std::int16_t& col) {
     row = short_number(take_until(value, ","));
     col = short_number(value);
 }
 
 // --- properties ---
+
+namespace {
 
 struct property {
     std::string_view key, other_spelling;
@@ -191,29 +199,31 @@ constexpr property properties[] = {
      }},
 };
 
-void set_value_list(cust_entry& entry, std::uint32_t kind, std::string_view values) {
+}  // namespace
+
+static void set_value_list(cust_entry& entry, std::uint32_t kind, std::string_view values) {
     if (entry.flags & (cust_allowed | cust_disallowed))
         return dispmsg("Screen cust: Can't have both allowed and disallowed for same field");
     entry.flags |= kind;
     entry.run = values;
 }
 
-void set_scale(const cust_reader& reader, cust_entry& entry, int percent) {
+static void set_scale(const cust_reader& reader, cust_entry& entry, int percent) {
     constexpr int smallest = 50, largest = 1000;
     const bool valid = percent >= smallest && percent <= largest;
     entry.scale = static_cast<std::int16_t>(valid ? percent : 0);
     if (!valid) report(reader, runtime_text::invalid_scale, reader.path);
 }
 
-bool add_flags(cust_entry& entry, std::span<const named_number> table, std::string_view word) {
+static bool add_flags(cust_entry& entry, std::span<const named_number> table, std::string_view word) {
     const std::uint32_t flags = number_of(table, word);
     entry.flags |= flags;
     return flags != 0;
 }
 
 // False for a key or a word that isn't known. `written` is the value with its quotes.
-bool set_property(const cust_reader& reader, cust_entry& entry, std::string_view key,
-                  std::string_view written) {
+static bool set_property(const cust_reader& reader, cust_entry& entry, std::string_view key,
+                         std::string_view written) {
     const std::string value = unquoted(written);
     if (key == "trigger_point") return add_flags(entry, points, value);
     if (key == "type" || key == "trigger_type") return add_flags(entry, trigger_types, value);
@@ -239,7 +249,7 @@ bool set_property(const cust_reader& reader, cust_entry& entry, std::string_view
     return true;
 }
 
-void parse_cust_property(cust_reader& reader, cust_entry& entry, std::string_view line) {
+static void parse_cust_property(cust_reader& reader, cust_entry& entry, std::string_view line) {
     std::string_view value = line;
     const std::string_view key = take_until(value, "=");
     const bool is_assignment = !key.empty() && line.find('=') != line.npos;
@@ -248,19 +258,19 @@ void parse_cust_property(cust_reader& reader, cust_entry& entry, std::string_vie
 
 // --- blocks ---
 
-bool block_opens(cust_reader& reader) {
+static bool block_opens(cust_reader& reader) {
     const std::string_view line = read_cust_line(reader);
     if (!line.empty() && line[0] != '{') cust_line_error(reader, line);
     return line.starts_with('{');
 }
 
 // The next line of a block; empty at its end.
-std::string_view line_of_block(cust_reader& reader) {
+static std::string_view line_of_block(cust_reader& reader) {
     const std::string_view line = read_cust_line(reader);
     return line.starts_with('}') ? std::string_view() : line;
 }
 
-void read_entries(cust_reader& reader, scr_cust& screen) {
+static void read_entries(cust_reader& reader, scr_cust& screen) {
     for (std::string_view line; !(line = line_of_block(reader)).empty();) {
         const auto type = static_cast<cust_type>(number_of(entry_types, take_until(line, " \t")));
         cust_entry* entry = type == cust_window ? find_window_override(&screen) : nullptr;
@@ -274,7 +284,7 @@ void read_entries(cust_reader& reader, scr_cust& screen) {
 // --- what triggers need of other entries ---
 
 // What such a trigger returns is kept in its field's entry.
-void provide_accept_entry(scr_cust& screen, const cust_entry& trigger) {
+static void provide_accept_entry(scr_cust& screen, const cust_entry& trigger) {
     cust_entry* field = find_override(&screen, cust_accept, trigger.name, {}, trigger.tag);
     if (!field) {
         field = &screen.entries.emplace_front();
@@ -286,7 +296,7 @@ void provide_accept_entry(scr_cust& screen, const cust_entry& trigger) {
 }
 
 // An added display without a value of its own shows what the trigger returns. A tag links the two.
-void link_added_display(scr_cust& screen, cust_entry& trigger, std::int16_t& free_tag) {
+static void link_added_display(scr_cust& screen, cust_entry& trigger, std::int16_t& free_tag) {
     if (trigger.row == 0 && trigger.col == 0) {
         trigger.row = trigger.orig_row;
         trigger.col = trigger.orig_col;
@@ -304,7 +314,7 @@ void link_added_display(scr_cust& screen, cust_entry& trigger, std::int16_t& fre
     }
 }
 
-void resolve_scr_cust(scr_cust& screen) {
+static void resolve_scr_cust(scr_cust& screen) {
     std::int16_t free_tag = -10000;
     for (cust_entry& entry : screen.entries) {
         if (entry.type != cust_trigger) continue;
@@ -315,8 +325,6 @@ void resolve_scr_cust(scr_cust& screen) {
             link_added_display(screen, entry, free_tag);
     }
 }
-
-}  // namespace
 
 std::vector<std::shared_ptr<scr_cust>> parse_customisations(std::string_view text, const std::string& path,
                                                             cust_origin origin) {

@@ -28,11 +28,11 @@ struct parsed {
     bool reported(const std::string& text) const { return reports.find(text) != reports.npos; }
 };
 
-parsed accept_with(const std::string& properties) {
+}  // namespace
+
+static parsed accept_with(const std::string& properties) {
     return parsed("screen s\n{\naccept\n{\n" + properties + "\n}\n}\n");
 }
-
-}  // namespace
 
 TEST(customisation_text, reads_looks_and_colours) {
     const cust_entry named = accept_with("attr = bold , shiny,underlined\ncolour=red / white").entries[0];

@@ -23,10 +23,10 @@
 #include "runtime/screens/entry/accept_desc.h"
 #include "runtime/screens/grids/grid_export.h"
 
-static constexpr std::size_t most_arguments = 100, most_argument_bytes = 5000;
+constexpr std::size_t most_arguments = 100, most_argument_bytes = 5000;
 
 // What running a trigger comes to: its program's exit code, or one of these.
-static constexpr int not_run = -1, succeeded = 0, failed = 1;
+constexpr int not_run = -1, succeeded = 0, failed = 1;
 
 cust_entry* find_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text,
                          int tag) {
@@ -49,10 +49,14 @@ cust_entry* find_trigger(scr_cust* screen, cust_flag point, std::string_view nam
 
 // --- the command line ---
 
+namespace {
+
 struct command_word {
     std::string text;
     bool quoted = false;  // in part at least
 };
+
+}  // namespace
 
 static std::vector<command_word> split_command(std::string_view command) {
     std::vector<command_word> words;
@@ -87,6 +91,8 @@ static std::optional<std::string> value_of_field(std::string name) {
     return strip_trail(value);
 }
 
+namespace {
+
 // Where a 4GL program leaves its answer. No file outlives its trigger.
 class return_file_of_trigger {
   public:
@@ -111,6 +117,8 @@ class return_file_of_trigger {
   private:
     std::string name;
 };
+
+}  // namespace
 
 // Empty after a message.
 static arg_vector build_trigger_args(const cust_entry& trigger, const std::string* text, std::size_t length,

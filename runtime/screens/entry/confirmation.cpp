@@ -31,7 +31,9 @@ struct question {
     }
 };
 
-std::string given_text(const question& asked) {
+}  // namespace
+
+static std::string given_text(const question& asked) {
     if (asked.custom)
         for (const auto& text : {asked.custom->title, asked.custom->text})
             if (text && !text->empty()) return *text;
@@ -42,7 +44,7 @@ std::string given_text(const question& asked) {
     return std::string(text_view(text, length));
 }
 
-std::string text_of_mode(int flags) {
+static std::string text_of_mode(int flags) {
     constexpr int removes = mode_rec::process | mode_rec::remove,
                   enters = mode_rec::process | mode_rec::entry;
     if ((flags & removes) == removes) return "Confirm Remove?";
@@ -51,7 +53,7 @@ std::string text_of_mode(int flags) {
 
 // --- on the workstation client ---
 
-confirm_answer ask_in_box(const question& asked) {
+static confirm_answer ask_in_box(const question& asked) {
     const int preselected = asked.default_answer == 'Y' ? 0 : asked.default_answer == 'N' ? 1 : -1;
     const bool with_cancel = asked.may_go_back || asked.default_answer == 0;
     const std::string text = asked.text.empty() ? "Confirm?" : asked.text;
@@ -65,7 +67,7 @@ confirm_answer ask_in_box(const question& asked) {
 
 // --- on a terminal ---
 
-di_window* open_prompt(const question& asked, int width) {
+static di_window* open_prompt(const question& asked, int width) {
     const int length = static_cast<int>(asked.text.size());
     int row = main_win->height - 1, column = main_win->width - length - 6;
     if (asked.custom && asked.custom->row != 0 && asked.custom->col != 0) {
@@ -80,7 +82,7 @@ di_window* open_prompt(const question& asked, int width) {
 }
 
 // None when the question must be asked again.
-std::optional<confirm_answer> read_answer(const question& asked, di_window* window, int column) {
+static std::optional<confirm_answer> read_answer(const question& asked, di_window* window, int column) {
     char typed[2] = {asked.default_answer != 0 ? asked.default_answer : ' '};
     const int key = di_input(window, 0, 0, column, typed, 1);
     if (key == di_key_cancel || key == di_key_previous) return confirm_no;
@@ -97,7 +99,7 @@ std::optional<confirm_answer> read_answer(const question& asked, di_window* wind
     return std::nullopt;
 }
 
-confirm_answer ask_on_line(question asked) {
+static confirm_answer ask_on_line(question asked) {
     constexpr int room_for_help = 60;
     if (_batched && !must_backout) miscerror("CONFIRM in batched program");
     if (must_backout) return confirm_no;
@@ -120,8 +122,6 @@ confirm_answer ask_on_line(question asked) {
     destroy_window(window);
     return *answer;
 }
-
-}  // namespace
 
 static char confirm_default(op_link record, const cust_entry* custom) {
     if (!custom || !custom->default_text)

@@ -19,7 +19,9 @@ struct item {
     bool is_option = false;
 };
 
-item option_item(op_link operation) {
+}  // namespace
+
+static item option_item(op_link operation) {
     const op_link option = table_get(operation, op_stored_operands::record);
     const cust_entry* const custom = find_menu_override(scr->customisation, option);
     const double row = custom && custom->row ? custom->row : row_col_fp(table_get(option, option_rec::row));
@@ -28,11 +30,11 @@ item option_item(op_link operation) {
     return {operation, option, row + scr->row, column + scr->column, 0, true};
 }
 
-item field_item(const accept_desc& input) {
+static item field_item(const accept_desc& input) {
     return {input.operation, input.key, input.row, input.column, input.width};
 }
 
-std::vector<item> candidates(op_link list, op_link current, int kind) {
+static std::vector<item> candidates(op_link list, op_link current, int kind) {
     constexpr int out_of_reach =
         accept_rec::from_display | accept_rec::conditional | accept_rec::suppress | accept_rec::read_only;
     std::vector<item> items;
@@ -51,6 +53,8 @@ std::vector<item> candidates(op_link list, op_link current, int kind) {
     return items;
 }
 
+namespace {
+
 // Keeps the item of the lowest rank; of equals, the one met first.
 struct first_in_rank {
     using rank = std::pair<double, double>;
@@ -64,9 +68,11 @@ struct first_in_rank {
     }
 };
 
+}  // namespace
+
 // `direction` is 1 for right and down, -1 for left and up, which mirrors the screen. With nothing ahead, the
 // cursor goes round to the other end.
-op_link move(op_link list, op_link current, int kind, int direction, bool vertical) {
+static op_link move(op_link list, op_link current, int kind, int direction, bool vertical) {
     if (current == 0 || (kind != op_accept && kind != op_option)) return current;
     const item from = kind == op_option ? option_item(current) : field_item(get_acc(current, false));
     const first_in_rank::rank here{from.row * direction, from.column * direction};
@@ -86,12 +92,10 @@ op_link move(op_link list, op_link current, int kind, int direction, bool vertic
     return ahead.operation ? ahead.operation : round.operation ? round.operation : current;
 }
 
-bool is_under_mouse(const item& field) {
+static bool is_under_mouse(const item& field) {
     return x_mouse_row + 1 == field.row && x_mouse_col + 1 >= field.column &&
            x_mouse_col + 1 < field.column + field.width;
 }
-
-}  // namespace
 
 op_link top_left(op_link list) {
     first_in_rank first;

@@ -78,7 +78,9 @@ struct entry_walk {
     walk_stop act_on_key(int key);
 };
 
-walk_stop cancelled() {
+}  // namespace
+
+static walk_stop cancelled() {
     escape = 1;
     re_enter = 0;
     return backed_out;
@@ -332,8 +334,6 @@ walk_stop entry_walk::turn(op_link operation) {
     re_enter = 0;
     return act_on(end);
 }
-
-}  // namespace
 
 walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start) {
     entry_walk walk{routine, mode, start.changed, start.going_back, start.redisplay};

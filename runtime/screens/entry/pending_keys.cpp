@@ -5,10 +5,10 @@
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/field_input.h"
 
-static constexpr std::int16_t pending_finish = 0x1, pending_ok = 0x2;
-static constexpr std::int16_t left_to_on_clause = -0x8000;  // the field is entered again, to get this key
+constexpr std::int16_t pending_finish = 0x1, pending_ok = 0x2;
+constexpr std::int16_t left_to_on_clause = -0x8000;  // the field is entered again, to get this key
 
-static constexpr struct {
+constexpr struct {
     std::int16_t pending;
     di_key_code key;
 } movements[] = {{di_pending_down, di_key_down},

@@ -52,14 +52,19 @@ walk_stop do_screen_button(int key, bool as_entry, bool* found) {
 
 // --- OK and Cancel ---
 
+namespace {
+
 struct closing_button {
     di_key key;
     int from_centre;
     int label;
     std::uint8_t icon;
 };
-static constexpr closing_button closing_buttons[] = {{di_ok_button_key, -10, common_text::ok, 13},
-                                                     {di_cancel_button_key, 0, common_text::cancel, 14}};
+
+}  // namespace
+
+constexpr closing_button closing_buttons[] = {{di_ok_button_key, -10, common_text::ok, 13},
+                                              {di_cancel_button_key, 0, common_text::cancel, 14}};
 
 static void create_button(const closing_button& button) {
     constexpr std::uint32_t style = 0x304000;

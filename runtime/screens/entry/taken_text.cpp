@@ -21,10 +21,14 @@ static bool has(std::string_view text, std::string_view any_of) {
     return text.find_first_of(any_of) != text.npos;
 }
 
+namespace {
+
 // A date and a time of day, as far as the type has them, in local time.
 struct moment {
     std::int32_t day = 0, time = 0;
 };
+
+}  // namespace
 
 static moment moment_of(std::int64_t value, column_type type) {
     const auto day = static_cast<std::int32_t>(value / seconds_per_day),

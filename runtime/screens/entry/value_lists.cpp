@@ -10,8 +10,8 @@
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/customisation.h"
 
-static constexpr std::size_t list_message_size = 1024, custom_message_size = 100;
-static constexpr std::uint32_t any_custom_list = cust_allowed | cust_disallowed;
+constexpr std::size_t list_message_size = 1024, custom_message_size = 100;
+constexpr std::uint32_t any_custom_list = cust_allowed | cust_disallowed;
 
 static std::string heading(bool allowed) {
     return allowed ? "Allowed: " : "Disallowed: ";
@@ -69,9 +69,13 @@ static std::string take_value(std::string_view& rest) {
     return std::string(strip_trail(value.substr(0, longest)));
 }
 
+namespace {
+
 struct custom_item {
     std::string from, to;
 };
+
+}  // namespace
 
 // None for a list that is malformed.
 static std::optional<std::vector<custom_item>> custom_items(std::string_view rest) {

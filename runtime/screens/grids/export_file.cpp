@@ -25,13 +25,13 @@ struct files_to_remove {
     }
 };
 
+}  // namespace
+
 // First used when the private directory exists, so that at the end the files go before it does.
-std::set<std::string>& removed_at_exit() {
+static std::set<std::string>& removed_at_exit() {
     static files_to_remove files;
     return files.names;
 }
-
-}  // namespace
 
 static bool not_created(int error) {
     message("Could not create temporary XML file (errno=%d)", error);

@@ -43,9 +43,9 @@ struct grid_export {
     std::string line;  // kept for its memory
 };
 
-grid_export* running = nullptr;
-
 }  // namespace
+
+static grid_export* running = nullptr;
 
 // --- elements ---
 
@@ -117,7 +117,11 @@ static void write_row(auto show_columns) {
     running->file.write("</row>\r\n");
 }
 
+namespace {
+
 enum export_outcome { export_whole, export_cancelled, export_failed };
+
+}  // namespace
 
 static export_outcome write_rows(export_file& file) {
     row_progress progress(row_progress::reading);

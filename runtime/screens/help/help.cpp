@@ -23,7 +23,7 @@ std::int16_t help_start = 0, dont_help = 0;
 static bool help_given = false;
 static bool documentation_had_its_turn = false;  // until the help line has had its own
 
-static constexpr int window_rows = 14, window_columns = 80, lines_per_page = 11;
+constexpr int window_rows = 14, window_columns = 80, lines_per_page = 11;
 
 // --- the program's help ---
 
@@ -85,11 +85,15 @@ static std::optional<std::string> documentation_line(int type, int line) {
     return std::string(get(dict.doc.data(), dict_documentation::doc_line));
 }
 
+namespace {
+
 struct documentation {
     std::string help_file;  // on the workstation; empty: the lines are all there is
     int topic = 0;
     std::vector<std::string> lines;
 };
+
+}  // namespace
 
 // A reference reads "TOPIC, FILE".
 static documentation read_documentation() {

@@ -24,8 +24,8 @@
 #include "runtime/screens/screen_state.h"
 #include "runtime/select/sel_state.h"
 
-static constexpr int value_column = 12;
-static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
+constexpr int value_column = 12;
+constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
 
 std::string shown_version(std::string_view version) {
     constexpr std::size_t longest = 199;

@@ -27,14 +27,14 @@ constexpr key_text data_area_part{0, 30}, object_part{30, 30}, key_part_text{60,
 constexpr std::size_t record_size = 480;
 constexpr std::string_view any_record = "/////IMPLIED";
 
-struct {
+}  // namespace
+
+static struct {
     std::optional<object_layout> layout;
     std::vector<is_key_desc> keys;
     int handle = -1;
     bool disabled = false;
 } table;
-
-}  // namespace
 
 // --- the table ---
 

@@ -79,11 +79,13 @@ struct given_parts {
 // How the user leaves the key fields.
 enum class find_outcome { key_typed, cancelled, next_row, previous_row };
 
-bool is_key(const accept_desc& input) {
+}  // namespace
+
+static bool is_key(const accept_desc& input) {
     return keyfield(input.field(), input.get(accept_rec::when)) != 0;
 }
 
-void store_fixed_part(const accept_desc& input) {
+static void store_fixed_part(const accept_desc& input) {
     if (!has_default(input)) return;
     constexpr std::size_t size = 256;
     valid_default(input, put_default(input, size), true);
@@ -91,7 +93,7 @@ void store_fixed_part(const accept_desc& input) {
 }
 
 // True when the field is to be entered again.
-bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes) {
+static bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes) {
     const scoped_value list(scr->modes, modes);
     re_enter = 0;
     if (const auto answer = help_by_trigger(input)) {
@@ -107,7 +109,7 @@ bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes)
     return re_enter != 0;
 }
 
-input_end read_key_field(accept_desc& input) {
+static input_end read_key_field(accept_desc& input) {
     input.flags &= ~accept_rec::read_only;
     const bool offers_default = input.get(accept_rec::default_value) != 0 && !input.custom->returned_text;
     if (offers_default)
@@ -123,7 +125,7 @@ input_end read_key_field(accept_desc& input) {
     return end.key == di_key_lookup && is_pointed_at(input) ? input_end(di_key_help) : end;
 }
 
-input_end enter_key_field(op_link routine, accept_desc input, std::span<mode_entry> modes) {
+static input_end enter_key_field(op_link routine, accept_desc input, std::span<mode_entry> modes) {
     for (;;) {
         const input_end end = read_key_field(input);
         if (end.key == di_key_help && find_help(routine, input, modes)) continue;
@@ -138,7 +140,7 @@ input_end enter_key_field(op_link routine, accept_desc input, std::span<mode_ent
     }
 }
 
-op_link previous_key_field(const accept_desc& from) {
+static op_link previous_key_field(const accept_desc& from) {
     for (op_link operation = from.get(accept_rec::previous); operation != 0;) {
         const accept_desc input = get_acc(operation, false);
         if (!input.is_control() && is_key(input) && !is_fixed_key_part(input)) return operation;
@@ -148,7 +150,7 @@ op_link previous_key_field(const accept_desc& from) {
 }
 
 // None for a key that leads to another field.
-std::optional<find_outcome> outcome_of(int key) {
+static std::optional<find_outcome> outcome_of(int key) {
     if (key == di_key_first_row || key == di_key_last_row)
         sel_restart(scr->selection, false, key == di_key_last_row);
     switch (key) {
@@ -164,7 +166,7 @@ std::optional<find_outcome> outcome_of(int key) {
 }
 
 // Without a list of modes nothing that is typed must pass the fields' edit checks.
-find_outcome ask_for_key(op_link routine, given_parts& given) {
+static find_outcome ask_for_key(op_link routine, given_parts& given) {
     const scoped_value modes(scr->modes, {});
     bool finished = false;  // behind a typed value: the parts that follow aren't asked for
     op_link operation = table_get(routine, screen_rec::s_detail);
@@ -196,7 +198,7 @@ find_outcome ask_for_key(op_link routine, given_parts& given) {
 }
 
 // Enter wants the key itself; the finish key is content with the next one.
-find_result position_at_key(op_link routine, const given_parts& given) {
+static find_result position_at_key(op_link routine, const given_parts& given) {
     const bool or_next = std::exchange(have_pending_key, 0) & ends_the_key;
     const int result = sel_find_leading(scr->selection, given.leading(), true);
     scr->selection->flags |= sel_log_reset;
@@ -207,7 +209,7 @@ find_result position_at_key(op_link routine, const given_parts& given) {
     return find_result::not_found;
 }
 
-find_result step_out(op_link routine, bool down) {
+static find_result step_out(op_link routine, bool down) {
     if (has_review(routine)) {
         clr_rev(routine, 0, 0);
         if (down) set_review_line(-1);
@@ -215,8 +217,6 @@ find_result step_out(op_link routine, bool down) {
     const row_step step = down ? get_next_row(routine) : get_prev_row(routine);
     return step != no_row ? find_result::found : find_result::not_found;
 }
-
-}  // namespace
 
 find_result find(op_link routine) {
     if (has_review(routine)) {

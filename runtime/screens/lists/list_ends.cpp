@@ -10,7 +10,11 @@
 #include "runtime/screens/screen_state.h"
 #include "runtime/select/select.h"
 
+namespace {
+
 enum reposition { to_find, to_start, stay };
+
+}  // namespace
 
 static reposition reposition_question() {
     constexpr int least_columns = 80, least_lines = 10;

@@ -134,11 +134,15 @@ static void use_row_mode(bool down) {
     mode_np(down ? mode_rec::next_record : mode_rec::previous_record, true);
 }
 
+namespace {
+
 struct filling {
     int shown = 0;
     step_end end = step_end::done;  // of the last row shown
     int reason = 0;                 // `iserrno` when the rows ran out
 };
+
+}  // namespace
 
 // Leaves the review line beyond the last row that it has shown.
 static filling show_lines(op_link routine, bool down, bool from_current, int count) {

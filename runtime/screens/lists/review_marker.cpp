@@ -49,7 +49,7 @@ void note_row_on_line(op_link routine) {
     if (scr->selection) note_on_line(routine, identity_of_row(*scr->selection));
 }
 
-static const std::string lost_row = "-", entered_row = "+";
+const std::string lost_row = "-", entered_row = "+";
 
 void note_lost_row(op_link routine) {
     note_on_line(routine, lost_row);

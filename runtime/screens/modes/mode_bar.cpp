@@ -43,6 +43,8 @@ static bool belongs_on_bar(op_link routine, const mode_entry& mode, bool show_al
            !(mode.flags & (mode_rec::moves | mode_rec::show));
 }
 
+namespace {
+
 // Sets prompts one behind the other, in rows and columns of the screen.
 struct bar_layout {
     double top, left;
@@ -59,6 +61,8 @@ struct bar_layout {
         column += width + 1;
     }
 };
+
+}  // namespace
 
 static bar_layout start_of_bar(op_link routine) {
     const auto row = table_get(routine, screen_rec::s_prompt);

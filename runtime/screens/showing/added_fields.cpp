@@ -8,7 +8,7 @@
 #include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/showing/drawing.h"
 
-static constexpr std::size_t longest_text = 511;
+constexpr std::size_t longest_text = 511;
 
 namespace {
 

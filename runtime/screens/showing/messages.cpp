@@ -32,7 +32,7 @@ std::string proc_msg(op_link items, std::size_t limit) {
     return text;
 }
 
-static constexpr int longest_message = 131;
+constexpr int longest_message = 131;
 
 void user_message(op_link items, int flags) {
     if (exporting()) return;
@@ -47,11 +47,15 @@ void user_message(op_link items, int flags) {
 
 // --- ACKNOWLEDGE ---
 
+namespace {
+
 struct acknowledge_box {
     std::vector<std::string> lines, prompt;
     std::size_t width = 40;
     int last = 0;  // the last operation of the run
 };
+
+}  // namespace
 
 static std::string standard_prompt() {
     const cust_entry* const custom =

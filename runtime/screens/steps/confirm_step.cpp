@@ -52,13 +52,15 @@ struct confirmation {
     }
 };
 
-walk_stop go_back(const confirmation& confirm) {
+}  // namespace
+
+static walk_stop go_back(const confirmation& confirm) {
     if (confirm.last_field() != 0) re_enter = re_enter_optional;
     return walk_stop(confirm.last_field());
 }
 
 // The stop that the CONFIRM ends with before it asks anything, if any.
-walk_stop before_question(const confirmation& confirm) {
+static walk_stop before_question(const confirmation& confirm) {
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
     if (const walk_stop stop = confirm.run(confirm_rec::before)) return stop;
@@ -67,7 +69,7 @@ walk_stop before_question(const confirmation& confirm) {
 }
 
 // As ok_cancel_step.
-walk_stop wait_for_button(const confirmation& confirm, bool& clicked) {
+static walk_stop wait_for_button(const confirmation& confirm, bool& clicked) {
     const cust_entry* const custom =
         find_confirm_override(scr->customisation, scr->mode ? std::string_view(scr->mode->name) : "");
     if ((table_get(confirm.record, confirm_rec::flags) & confirm_rec::is_auto) || is_suppressed(custom) ||
@@ -84,7 +86,7 @@ walk_stop wait_for_button(const confirmation& confirm, bool& clicked) {
 }
 
 // NOT-CONFIRMED learns the error of the change that has failed, and none after a No.
-walk_stop after_answer(confirmation& confirm, bool confirmed, int error = 0) {
+static walk_stop after_answer(confirmation& confirm, bool confirmed, int error = 0) {
     const be24_at section = confirmed ? confirm_rec::confirmed : confirm_rec::not_confirmed;
     confirm.disable_buttons_for(section);
     if (!confirmed) {
@@ -102,8 +104,6 @@ walk_stop after_answer(confirmation& confirm, bool confirmed, int error = 0) {
     if (stop != walk_ended || confirmed || confirm.mode_flags == in_menu) return stop;
     return confirm.mode_flags & mode_rec::correct ? backed_out : declined;
 }
-
-}  // namespace
 
 walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked) {
     confirmation confirm{record, routine, mode_flags};

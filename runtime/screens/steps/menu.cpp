@@ -69,16 +69,18 @@ struct running_menu {
     bool exited = false;
 };
 
-void draw(op_link operation, option_state state) {
+}  // namespace
+
+static void draw(op_link operation, option_state state) {
     disp_button(option_of(operation), state, scr->option_width < 0 ? option_as_text : option_as_button);
 }
 
-op_link first_option(op_link list) {
+static op_link first_option(op_link list) {
     const op_link preferred = default_option(list);
     return preferred ? preferred : top_left(list);
 }
 
-void move_highlight(running_menu& menu) {
+static void move_highlight(running_menu& menu) {
     if (!option_hidden(option_of(menu.current))) menu.last_visible = menu.current;
     if (menu.current == menu.highlighted) return;
     if (menu.highlighted) draw(menu.highlighted, option_plain);
@@ -87,7 +89,7 @@ void move_highlight(running_menu& menu) {
 }
 
 // The option that has run may have changed which ones are offered.
-void show_again(running_menu& menu) {
+static void show_again(running_menu& menu) {
     show_options(menu.routine);
     menu.highlighted = 0;
     menu.current = menu.last_visible;
@@ -95,7 +97,7 @@ void show_again(running_menu& menu) {
         menu.current = first_option(menu.list);
 }
 
-void choose(running_menu& menu) {
+static void choose(running_menu& menu) {
     const op_link option = option_of(menu.current);
     draw(menu.current, option_pressed);
     disp_refresh(scr->window);
@@ -112,7 +114,7 @@ void choose(running_menu& menu) {
         show_again(menu);
 }
 
-void act_on_key(running_menu& menu, int key) {
+static void act_on_key(running_menu& menu, int key) {
     op_link& current = menu.current;
     switch (key) {
         case di_key_field_clicked: menu.at_once = true; [[fallthrough]];
@@ -139,7 +141,7 @@ void act_on_key(running_menu& menu, int key) {
 }
 
 // True when an option has left the menu with EXIT.
-bool offer_options(op_link routine) {
+static bool offer_options(op_link routine) {
     running_menu menu{routine, table_get(routine, screen_rec::s_detail)};
     menu.current = first_option(menu.list);
     scr->flags |= frame_review_line;
@@ -154,8 +156,6 @@ bool offer_options(op_link routine) {
     have_pending_key = 0;
     return menu.exited;
 }
-
-}  // namespace
 
 int wait_on_button(di_key button) {
     helpline.clear();

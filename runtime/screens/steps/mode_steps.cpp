@@ -35,7 +35,9 @@ struct mode_step {
     }
 };
 
-walk_stop cancel(const mode_step& step, bool with_confirm) {
+}  // namespace
+
+static walk_stop cancel(const mode_step& step, bool with_confirm) {
     const walk_stop resumed = back_out(step.routine, step.flags, with_confirm, step.changed);
     // Without a user nobody could answer at the field that NOT-CONFIRMED goes back to.
     return resumed != walk_ended && must_backout <= 0 ? resumed : backed_out;
@@ -43,7 +45,7 @@ walk_stop cancel(const mode_step& step, bool with_confirm) {
 
 // --- before the walk ---
 
-void make_room_for_entry(op_link routine) {
+static void make_room_for_entry(op_link routine) {
     if (has_review(routine)) open_bottom_line(routine);
     if (is_form(routine))
         show_row(routine);
@@ -51,7 +53,7 @@ void make_room_for_entry(op_link routine) {
         clr_data(routine, 1);
 }
 
-bool prepare(const mode_step& step) {
+static bool prepare(const mode_step& step) {
     if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
         message_str(text_of(runtime_text::no_current_record));
         return false;
@@ -73,11 +75,11 @@ bool prepare(const mode_step& step) {
     return true;
 }
 
-auto operations_from(walk_stop stop) {
+static auto operations_from(walk_stop stop) {
     return table_list(prg->table, stop.operation(), op_record::next);
 }
 
-walk_stop go_to_field(mode_step& step, walk_stop stop, op_link field) {
+static walk_stop go_to_field(mode_step& step, walk_stop stop, op_link field) {
     for (const auto operation : operations_from(stop)) {
         const walk_stop at(operation);
         if (!is_input_operation(at.code()) || table_get(operation, op_stored_operands::record) != field)
@@ -89,7 +91,7 @@ walk_stop go_to_field(mode_step& step, walk_stop stop, op_link field) {
     return stop;
 }
 
-bool has_enterable_field(walk_stop stop) {
+static bool has_enterable_field(walk_stop stop) {
     for (const auto operation : operations_from(stop)) {
         const op_code code = walk_stop(operation).code();
         if (code == op_confirm) break;
@@ -101,7 +103,7 @@ bool has_enterable_field(walk_stop stop) {
 }
 
 // POSITION-ON-OK: a correction starts on the button.
-walk_stop start_on_ok(mode_step& step, walk_stop stop) {
+static walk_stop start_on_ok(mode_step& step, walk_stop stop) {
     if (!has_enterable_field(stop)) return stop;
     const walk_stop chosen = ok_cancel_step(true, &step.clicked);
     if (chosen == backed_out) {
@@ -113,7 +115,7 @@ walk_stop start_on_ok(mode_step& step, walk_stop stop) {
     return walk_stop(step.confirm);
 }
 
-walk_stop first_stop(mode_step& step, op_link start_field) {
+static walk_stop first_stop(mode_step& step, op_link start_field) {
     walk_stop stop = proc(table_get(step.routine, screen_rec::s_detail));
     if (stop == backed_out && (stop = cancel(step, true)) == backed_out) return stop;
     const bool at_input = is_input_operation(stop.code());
@@ -130,17 +132,17 @@ walk_stop first_stop(mode_step& step, op_link start_field) {
 // --- the walk ---
 
 // Cancelled where the lock is still held and NOT-CONFIRMED has no say.
-walk_stop abandon(const mode_step& step) {
+static walk_stop abandon(const mode_step& step) {
     proc_unlock(step.routine, step.flags, true);
     return cancel(step, false);
 }
 
-walk_stop run_statements(const mode_step& step, op_link from) {
+static walk_stop run_statements(const mode_step& step, op_link from) {
     const walk_stop stop = proc(from);
     return stop == backed_out ? abandon(step) : stop;
 }
 
-walk_stop enter_fields(mode_step& step, walk_stop stop) {
+static walk_stop enter_fields(mode_step& step, walk_stop stop) {
     step.met_input = true;
     if (step.kind() == 0) return walk_stop(step.confirm);
     const walk_stop next = proc_entry(step.routine, stop, step.entry_mode(),
@@ -154,7 +156,7 @@ walk_stop enter_fields(mode_step& step, walk_stop stop) {
     return cancel(step, true);
 }
 
-walk_stop confirm(mode_step& step) {
+static walk_stop confirm(mode_step& step) {
     step.met_input = true;
     const walk_stop next = proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked);
     if (next == backed_out) return abandon(step);
@@ -162,7 +164,7 @@ walk_stop confirm(mode_step& step) {
     return next;
 }
 
-walk_stop behind_last_statement(mode_step& step) {
+static walk_stop behind_last_statement(mode_step& step) {
     if (std::exchange(sub_screen, 0)) return cancel(step, true);
     if (step.confirm != 0) return walk_ended;
     if (step.kind() != 0) {
@@ -177,7 +179,7 @@ walk_stop behind_last_statement(mode_step& step) {
     return walk_ended;
 }
 
-step_end finish(const mode_step& step, bool was_declined) {
+static step_end finish(const mode_step& step, bool was_declined) {
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags))
         has_review(step.routine) ? fin_review(step.routine, step.flags) : follow_record(step.routine);
     if (!was_declined) escape = 0;
@@ -185,7 +187,7 @@ step_end finish(const mode_step& step, bool was_declined) {
     return step.met_input ? step_end::done : step_end::cancelled;
 }
 
-step_end leave_by(const mode_step& step, op_code code) {
+static step_end leave_by(const mode_step& step, op_code code) {
     const bool is_shown =
         code != op_break && code != op_exit && show_after_roll_back(step.routine, step.flags);
     if (!is_shown && (code == op_continue || code == op_continue_entry) && has_review(step.routine) &&
@@ -195,7 +197,7 @@ step_end leave_by(const mode_step& step, op_code code) {
     return end_by(code);
 }
 
-step_end walk(mode_step& step, walk_stop stop) {
+static step_end walk(mode_step& step, walk_stop stop) {
     for (;;) {
         if (stop == backed_out) return step_end::cancelled;
         if (stop == walk_ended || stop == declined) {
@@ -220,8 +222,6 @@ step_end walk(mode_step& step, walk_stop stop) {
         }
     }
 }
-
-}  // namespace
 
 step_end proc_modes(op_link routine, int mode_flags, op_link start_field) {
     const scoped_value start(begun_at, {});
