@@ -118,6 +118,14 @@ const row_fields& fields_of_row(const object_info& object) {
     return row;
 }
 
+const row_fields& fields_of_records() {
+    row_fields& all = prg->records;
+    if (all.fields.empty())
+        for (const object_info& object : oi_tab)
+            for (const auto& field : fields_of_row(object).fields) all.add(field.places, field.size);
+    return all;
+}
+
 static void add_copy(std::vector<data_copy>& copies, std::uint32_t from, std::uint32_t to,
                      std::uint32_t length) {
     if (from == to) return;

@@ -38,6 +38,7 @@ void join_field(op_link field, op_link object);
 // Appends where a value of the field goes: its storage, and its copies in other records.
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);
 const row_fields& fields_of_row(const object_info& object);  // the whole record, for an EXTRACT
+const row_fields& fields_of_records();                       // of all the program's objects
 // A record was read into the object's buffer: brings the other records that share fields with it up to date.
 void copyout(object_info& object);
 void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout

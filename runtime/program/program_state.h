@@ -60,7 +60,7 @@ struct object_copies {
     bool made = false;
     std::vector<data_copy> copies;
     std::unordered_map<op_link, std::vector<data_copy>> of_lists;  // after reads with a field list
-    row_fields row;                                                // of EXTRACT loops, once one had sections
+    row_fields row;                                                // once somebody had to keep it
 };
 
 // A program's fields and record buffers. So much memory is reserved behind them that every place and size a
@@ -100,6 +100,7 @@ struct prg_rec {
     table_data data;
     db_program db;                      // the objects and their states
     std::vector<object_copies> copies;  // by object number
+    row_fields records;                 // all objects' fields, once a page was full
 
     // What has run so far, translated for this data area (runtime/formulas.h). Null until something has.
     std::shared_ptr<formula_cache> formulas;

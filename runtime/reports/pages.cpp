@@ -5,6 +5,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "runtime/dispatch.h"
+#include "runtime/field_addressing.h"
 #include "runtime/program/procedures.h"
 #include "runtime/reports/active_report.h"
 #include "spool/xml/sections.h"
@@ -19,22 +20,40 @@ static void end_pending_line(const active_report& report) {
     report->next_column = 1;
 }
 
+// A full page comes between two items of a line, or between a record and its UPDATE, and nobody knows when.
+// So the fields of records hold afterwards what they held before the procedure read others: see row_keeper.h.
+// An object that it has led to another record has no current one for the program.
+static void do_unforeseen(op_link procedure) {
+    std::vector<row_id> places;
+    for (const object_info& object : oi_tab) places.push_back(object.rowid);
+    row_keeper keeper;
+    keeper.start(fields_of_records());
+    do_procedure(procedure);
+    keeper.put_back();
+    for (std::size_t i = 0; i < places.size(); ++i)
+        if (oi_tab[i].rowid != places[i]) oi_tab[i].o_flags |= ob_extracted;
+}
+
 // In a report with sections it prints into one of its own, which is named like its style class.
-static void run_page_procedure(const active_report& report, op_link procedure, std::string_view section) {
+static void run_page_procedure(const active_report& report, op_link procedure, std::string_view section,
+                               bool is_foreseen) {
     const std::string outer = report->section_path;
     if (report.has(sf_full_xml)) xml_set_section(*report, section, {.class_name = section});
     report->next_column = 1;
-    do_procedure(procedure);
+    if (is_foreseen)
+        do_procedure(procedure);
+    else
+        do_unforeseen(procedure);
     select_report(report.record);  // it may have printed on another
     if (report.has(sf_full_xml) && report->is_open()) xml_set_section(*report, outer);
 }
 
-static void page_footer(const active_report& report, bool no_footer) {
+static void page_footer(const active_report& report, bool no_footer, bool automatic) {
     end_pending_line(report);
     const op_link procedure = table_get(report.record, report_rec::footer);
     if (!no_footer && procedure != 0 && !report.has(sf_page_fresh)) {
         report->flags |= sf_no_page_check;
-        run_page_procedure(report, procedure, "page_footer");
+        run_page_procedure(report, procedure, "page_footer", !automatic);
     }
     report->flags &= ~sf_no_page_check;
     report->next_column = 1;
@@ -47,7 +66,7 @@ static void page_header(const active_report& report, bool no_header, bool automa
     const op_link procedure = table_get(report.record, report_rec::header);
     if (!no_header && procedure != 0) {
         report->flags |= sf_no_page_check | sf_in_header;
-        run_page_procedure(report, procedure, "page_header");
+        run_page_procedure(report, procedure, "page_header", !automatic);
         if (report->sections) xml_output_sect(*report, report->section_path);
     }
     report->flags &= ~(sf_no_page_check | sf_in_header | sf_page_fresh);
@@ -66,7 +85,7 @@ static bool in_closed_block(spool_ctx& report) {
 void page(op_link record, bool no_header, bool no_footer, bool automatic) {
     const active_report report = select_report(record);
     if (report.has(sf_full_xml) && in_closed_block(*report) && automatic) return;
-    page_footer(report, no_footer);
+    page_footer(report, no_footer, automatic);
     page_header(report, no_header, automatic);
 }
 
@@ -96,7 +115,7 @@ static void skip_lines(const active_report& report, int lines) {
 static void skip_to(const active_report& report, int line) {
     if (!report.has(sf_no_page_check)) {
         const bool beyond_page = report->depth > 0 && line > report->depth;
-        if (beyond_page || line < report->line_no) page_footer(report, false);
+        if (beyond_page || line < report->line_no) page_footer(report, false, true);
         if (beyond_page) return;
     }
     if (report.has(sf_line_pending)) put_sf(*report);
