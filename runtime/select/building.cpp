@@ -98,6 +98,22 @@ static void build_item(sel_state& select, std::uint32_t record) {
     select.by_number.push_back(&item);
 }
 
+static void build_hosts_of_branches(sel_state& select) {
+    const table_view& table = table_of(select);
+    for (const auto branch :
+         table_list(table, table.get(select.select, select_rec::branch), select_rec::branch)) {
+        for (const auto record :
+             table_list(table, table.get(branch, select_rec::items), sel_item_rec::next)) {
+            if (!(table.get(record, sel_item_rec::flags) & item_flag::host_field)) continue;
+            sel_item& host = select.hosts_of_branches.emplace_back();
+            host.record = record;
+            host.flags = item_flag::host_field;
+            host.field = read_field(table, table.get(record, sel_item_rec::field));
+            host.host_object = table.get(record, sel_item_rec::host_object);
+        }
+    }
+}
+
 static sel_item* needed_item(const sel_state& select, std::uint32_t record) {
     sel_item* const item = item_of_record(select, record);
     if (!item) throw bad_table_link(record);
@@ -186,6 +202,7 @@ void sel_build(sel_state& select, std::span<const sel_sort_field> sort_fields) {
     select.order = sel_order_list(select, select_rec::order_by);
     if (select.has(sel_union)) {
         select.flags &= ~(sel_grouped | sel_rowid_mode);
+        build_hosts_of_branches(select);
     } else {
         select.where = table.get(select.select, select_rec::where);
         select.having = table.get(select.select, select_rec::having);

@@ -53,8 +53,9 @@ sel_state* select_of_owner(std::int32_t owner);
 // planner.cpp
 void sel_plan(sel_state& select, select_hooks::plan_detail detail);
 
-// conditions.cpp: gives ranges and cursors the values that the program's fields have now.
-void evaluate_conditions(sel_state& select, bool only_changed);
+// conditions.cpp
+void take_host_values(sel_state& select);     // of the program's fields, as they are now
+void evaluate_conditions(sel_state& select);  // gives ranges and cursors the values that were taken
 void evaluate_ranges(const sel_state& select, sel_item& item);
 
 // The sources of rows. Each returns as `sel_fetch` does.
@@ -72,6 +73,7 @@ int read_row_record(sel_state& select, const row_id& rowid, bool lock);
 void continue_from_record(sel_state& select);  // the next fetch reads on from the first object's current one
 
 // rows.cpp
+void push_value(const plain_value& value);
 void compute_columns(sel_state& select, bool of_group);
 bool condition_is_met(std::uint32_t condition);  // 0 is none
 void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,

@@ -98,6 +98,13 @@ static std::optional<plain_value> pinned_value(const sel_state& select, sel_item
     return std::nullopt;
 }
 
+static std::optional<plain_value> sought_value(const sel_state& select, sel_item& item) {
+    const sel_item* const source = item.source;
+    if (!source) return pinned_value(select, item);
+    if (source->object && source->object->is_null && source->sought) return source->sought;
+    return value_in(select.row + source->place, source->field.desc);
+}
+
 static void put_empty_value(std::uint8_t* to, const object_field& field) {
     set_null_val(to, field.desc, field.type, field.occurs);
 }
@@ -110,14 +117,12 @@ static void put_null_record(sel_state& select, sel_object& object) {
     for (sel_item* const item : object.items) {
         std::uint8_t* const to = select.row + item->place;
         put_empty_value(to, item->field);
+        item->sought = sought_value(select, *item);
         if (item->source) {
             convert_value(select.row + item->source->place, item->source->field, to, item->field);
-        } else if (const auto value = pinned_value(select, *item)) {
+        } else if (item->sought) {
             sp = -1;
-            if (value->numeric)
-                push_number(value->number);
-            else
-                pushlit(value->text.data(), static_cast<field_desc>(value->text.size()));
+            push_value(*item->sought);
             store(to, item->field.desc, item->field.type);
         }
     }
@@ -208,7 +213,6 @@ bool sel_re_validate(sel_state* select, bool claim) {
         object.info->selection = select->owner;
         select->flags &= ~(sel_before_first | sel_past_end);
     }
-    evaluate_conditions(*select, true);
     const auto is_joined = [&](const sel_object* other) {
         return other->is_null || joins_hold(*select, *other);
     };
@@ -305,7 +309,6 @@ static int accept_row(sel_state& select, std::size_t first_new) {
 
 int join_fetch(sel_state& select, bool forwards) {
     select.row = select.joined_row.data();
-    evaluate_conditions(select, true);
     const std::size_t count = select.objects.size();
     std::size_t level = select.join_begun ? count - 1 : 0, first_new = level;
     bool at_key = !select.join_begun && select.has(sel_key_start);

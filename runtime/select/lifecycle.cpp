@@ -136,7 +136,8 @@ static sel_state* take_planned(std::uint32_t record) {
     return select;
 }
 
-sel_state* sel_start(std::uint32_t record, std::span<const sel_sort_field> sort_fields, bool quiet) {
+sel_state* sel_start(std::uint32_t record, std::span<const sel_sort_field> sort_fields, bool quiet,
+                     const sel_state* whole) {
     const std::uint32_t flags = db_current->table->get(record, select_rec::flags);
     const auto detail = flags & sel_union ? select_hooks::no_plan : sel_hooks.plan_begin();
     const bool as_before = detail == select_hooks::no_plan && sort_fields.empty();
@@ -150,6 +151,7 @@ sel_state* sel_start(std::uint32_t record, std::span<const sel_sort_field> sort_
         select->plan_can_be_kept = as_before;
         prepare(*select, sort_fields, detail);
     }
+    select->whole = whole;
     find_field_places(*select);
     if (!select->has(sel_union) && sel_open_objects(*select, quiet) != 0) select.reset();
     if (select && sel_restart(select.get(), true, false, quiet) != 0) select.reset();
@@ -161,12 +163,13 @@ int sel_restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
     select->flags =
         (select->flags & ~reading_flags) | sel_no_row_yet | (reverse ? std::uint32_t{sel_reverse} : 0);
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
+    begin_reading(*select);
+    if (rebuild) take_host_values(*select);
     if (!select->has(sel_union)) {
         for (sel_object* const object : select->objects)
             object->cursor.open(*object->info, object->index, object->field_list, sel_hooks.serve_signals);
-        evaluate_conditions(*select, false);
+        evaluate_conditions(*select);
     }
-    begin_reading(*select);
     if (select->has(sel_sort_required) || (rebuild && select->has(sel_sort_built)))
         if (sel_build_sort(*select, quiet) != 0) return -1;
     if (select->has(sel_sort_built))

@@ -36,24 +36,34 @@ bool condition_is_met(std::uint32_t condition) {
     return sel_hooks.holds(condition);
 }
 
-static const sel_item& current_item(std::uint32_t record) {
+static sel_item& current_item(std::uint32_t record) {
     if (!curr_sh) miscerror("Internal error 1 in push_sel_field");
-    if (const sel_item* const item = item_of_record(*curr_sh, record)) return *item;
+    if (sel_item* const item = item_of_record(*curr_sh, record)) return *item;
     const std::uint32_t from = table_of(*curr_sh).get(record, sel_item_rec::from);
     const bool object_known = from == 0 || std::ranges::count(curr_sh->objects, from, &sel_object::from) > 0;
     miscerror("Internal error %d in push_sel_field", object_known ? 3 : 2);
 }
 
+static std::uint8_t* value_of(sel_item& item) {
+    return item.has(item_flag::host_field) ? item.host_value.data() : curr_sh->row + item.place;
+}
+
 const std::uint8_t* sel_item_value(std::uint32_t record) {
-    const sel_item& item = current_item(record);
-    return item.has(item_flag::host_field) ? program_value(item) : curr_sh->row + item.place;
+    return value_of(current_item(record));
+}
+
+void push_value(const plain_value& value) {
+    if (value.numeric)
+        push_number(value.number);
+    else
+        pushlit(value.text.data(), static_cast<field_desc>(value.text.size()));
 }
 
 void push_sel_field(std::uint32_t record, std::uint32_t subscript) {
-    const sel_item& item = current_item(record);
-    std::uint8_t* value = item.has(item_flag::host_field) ? nullptr : curr_sh->row + item.place;
-    if (!value || subscript != 0)
-        value = sel_hooks.field_addr(value, item.field.field, subscript, item.host_object);
+    sel_item& item = current_item(record);
+    if (item.object && item.object->is_null && item.sought && subscript == 0) return push_value(*item.sought);
+    std::uint8_t* value = value_of(item);
+    if (subscript != 0) value = sel_hooks.field_addr(value, item.field.field, subscript, item.host_object);
     pushfld(value, item.field.desc, item.field.type);
 }
 

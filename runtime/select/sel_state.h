@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "dbaccess/running_loops.h"
@@ -52,12 +53,11 @@ struct sel_item {
     sel_item* source = nullptr;    // the one among them that is known before this one's object is read
     int place = 0;                 // in the row
 
-    // The conditions with their values; the program's fields among these, and what they held then.
-    std::vector<value_range> ranges;
-    std::vector<const_bytes> hosts;
-    std::vector<std::uint8_t> host_values;
-    bool subscripted_host = false;
-    int limited_part = -1;  // of its object's index
+    std::vector<value_range> ranges;       // the conditions with their values
+    std::vector<std::uint8_t> host_value;  // what a field of the program held when the select began
+    int limited_part = -1;                 // of its object's index
+    // Where its outer object has no record: the value that was sought, which the field may be too small for.
+    std::optional<plain_value> sought;
 
     sel_item() = default;
     sel_item(const sel_item&) = delete;
@@ -148,7 +148,9 @@ struct sel_state {
     // that somebody else had removed, whose sort record then leads to it, too.
     std::map<row_id, row_id> inserted;
     scroll_log* scroll = nullptr;
-    sel_state* branch = nullptr;  // of a UNION, the one that is being read
+    sel_state* branch = nullptr;             // of a UNION, the one that is being read
+    const sel_state* whole = nullptr;        // of a branch, its UNION
+    std::deque<sel_item> hosts_of_branches;  // of a UNION: the program's fields that its branches name
 
     bool has(std::uint32_t any) const { return (flags & any) != 0; }
 };

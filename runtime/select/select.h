@@ -67,7 +67,7 @@ struct sel_sort_field {
 
 // Null when the user cancelled the sort. Other failures end the program, or give null, too, when `quiet`.
 sel_state* sel_start(std::uint32_t select, std::span<const sel_sort_field> sort_fields = {},
-                     bool quiet = false);
+                     bool quiet = false, const sel_state* whole = nullptr);
 // Before the first row again, or behind the last one. 0 or -1, as `sel_start`.
 int sel_restart(sel_state* select, bool rebuild, bool reverse = false, bool quiet = false);
 void sel_finish(sel_state* select);  // does nothing for null or one that is finished
