@@ -1,6 +1,7 @@
 // Comparing the indexes with the records. See check.h.
 #include "dbaccess/isam/check.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "dbaccess/isam/files.h"
@@ -109,10 +110,27 @@ static std::uint32_t count_records(const page_view& view, std::uint32_t slots,
     return records;
 }
 
-static std::string lost_records(std::uint32_t found, std::uint32_t known) {
-    std::uint32_t missing = known - std::min(known, found);
-    return "The data file is too short: " + std::to_string(missing) + " of " + std::to_string(known) +
+static std::string lost_records(const char* reason, std::uint32_t missing, std::uint32_t known) {
+    return std::string(reason) + ": " + std::to_string(missing) + " of " + std::to_string(known) +
            " records are missing";
+}
+
+std::uint32_t count_lost_records(isam_file& file) {
+    const page_view view = begin_view(file);
+    const std::uint8_t* const meta = find_page(view, 1);
+    const std::uint32_t slots = get_be32(meta + meta_page::slots),
+                        known = get_be32(meta + meta_page::records);
+    std::vector<std::uint8_t> room(slot_size(file));
+    std::uint32_t existing = 0, blank = 0;
+    for (std::uint32_t number = 1; number <= slots; number++) {
+        const std::uint8_t* const record = find_slot(view, number, room.data());
+        if (record && record[file.record_length] == record_exists)
+            ++existing;
+        else if (record)
+            blank +=
+                std::all_of(record, record + slot_size(file), [](std::uint8_t byte) { return byte == 0; });
+    }
+    return std::min(known - std::min(known, existing), blank);
 }
 
 bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {
@@ -124,7 +142,8 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     storage_refresh(file.data, 0);
     page_view view = begin_view(file);
     const std::uint8_t* meta = find_page(view, 1);
-    std::uint32_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots);
+    std::uint32_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots),
+                  known = get_be32(meta + meta_page::records);
     std::vector<std::uint8_t> room(slot_size(file));
     std::uint32_t stored = static_cast<std::uint32_t>(file.data.size / slot_size(file));
     if (find_slot(view, stored + 1, room.data())) stored++;  // of a change that isn't in the files yet
@@ -133,12 +152,15 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
         report("A copy of the key descriptions is damaged");
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
     if (slots > stored)
-        return report(lost_records(count_records(view, stored, room), get_be32(meta + meta_page::records))),
+        return report(lost_records("The data file is too short",
+                                   known - std::min(known, count_records(view, stored, room)), known)),
                false;
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;
     std::uint32_t records = count_records(view, slots, room);
-    if (records != get_be32(meta + meta_page::records)) report("The number of records is wrong");
+    if (records != known) report("The number of records is wrong");
+    if (const std::uint32_t lost = records < known ? count_lost_records(file) : 0)
+        report(lost_records("The data file has holes", lost, known));
     if (count_records(view, stored, room) != records) report("There are records that no index knows");
     std::vector<bool> seen(pages);
     for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {

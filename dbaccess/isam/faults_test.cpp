@@ -429,16 +429,24 @@ TEST(damaged_files, lost_records_are_not_forgotten_silently) {
     scratch_directory directory;
     std::string whole = directory.file("whole"), path = directory.file("cut");
     build(whole, 90);  // every ninth is deleted
-    for (bool with_control : {false, true}) {
+    struct {
+        bool with_control, with_hole;
+        const char* message;
+    } const cases[] = {{false, false, "The data file is too short: 48 of 80 records are missing"},
+                       {true, false, "The data file is too short: 48 of 80 records are missing"},
+                       {false, true, "The data file has holes: 48 of 80 records are missing"}};
+    for (const auto& [with_control, with_hole, message] : cases) {
         copy_files(whole, path, {".idx", ".dat", ".lok"});
         if (!with_control) std::filesystem::remove(path + ".lok");
+        const auto size = std::filesystem::file_size(path + ".dat");
         std::filesystem::resize_file(path + ".dat", 36 * (record_length + 1));
+        if (with_hole) std::filesystem::resize_file(path + ".dat", size);
         for (int tries = 0; tries < 2; tries++) EXPECT_EQ(state_of(path), "cannot be opened: 105");
         isam_file* file = nullptr;
         std::string said;
         ASSERT_EQ(open_file(path, file_use::repair, true, file), 0);
         EXPECT_FALSE(verify_indexes(*file, [&](const std::string& line) { said += line; }));
-        EXPECT_EQ(said, "The data file is too short: 48 of 80 records are missing");
+        EXPECT_NE(said.find(message), said.npos) << said;
         EXPECT_EQ(rebuild_indexes(*file), 0);
         close_file(*file, true);
         EXPECT_EQ(faults_of(path), "");

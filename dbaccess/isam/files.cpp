@@ -134,7 +134,7 @@ static bool rebuild_was_interrupted(const isam_file& file) {
 
 // The change that was cut off may have been an insert. More than that is a loss which somebody must be told
 // of.
-static bool records_are_missing(const isam_file& file) {
+static bool end_is_missing(const isam_file& file) {
     return get_be32(file.index.bytes + page_size + meta_page::slots) > file.data.size / slot_size(file) + 1;
 }
 
@@ -177,8 +177,9 @@ static int put_in_order(isam_file& file, file_use use) {
     if (!rebuild_was_interrupted(file)) {
         bool sizes = sizes_are_sound(file);
         if (trusted) return sizes ? 0 : ISERR_FORMAT;
-        if (records_are_missing(file)) return ISERR_FORMAT;
+        if (end_is_missing(file)) return ISERR_FORMAT;
         if (sizes && verify_indexes(file, {})) return vouch_for_indexes(file), 0;
+        if (sizes && count_lost_records(file) > 1) return ISERR_FORMAT;
     }
     return rebuild_indexes(file);
 }
