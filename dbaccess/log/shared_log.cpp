@@ -112,11 +112,16 @@ int shared_log::read(std::uint64_t offset, byte_span to) {
 
 int shared_log::cover_torn_end() {
     if (torn == 0) return 0;
-    std::vector<std::uint8_t> filler(std::max<std::uint64_t>(torn, tr_rec_head::size));
-    tr_fill_head(filler.data(), tr_rec_type::filler, filler.size());
+    std::vector<std::uint8_t> cover(std::max<std::uint64_t>(torn, tr_rec_head::size));
+    for (byte_span rest = cover; !rest.empty();) {
+        constexpr std::size_t longest = tr_max_record - tr_rec_head::size;  // leaves enough for the next one
+        const std::size_t length = rest.size() <= tr_max_record ? rest.size() : longest;
+        tr_fill_head(rest.data(), tr_rec_type::filler, length);
+        rest = rest.subspan(length);
+    }
     const std::uint64_t offset = end();
-    if (const int error = storage_write(file, offset, filler)) return error;
-    return find_end(offset, offset + filler.size());
+    if (const int error = storage_write(file, offset, cover)) return error;
+    return find_end(offset, offset + cover.size());
 }
 
 int shared_log::cut_torn_end() {

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <utility>
 #include <vector>
 
 #include "dbaccess/log/file_writers.h"
@@ -168,10 +169,25 @@ int shared_log::is_same_log(std::uint64_t size, bool& same) {
     return 0;
 }
 
-// Follows the lengths from a record's start. Behind damage nothing can be told: records go to the file's end.
-int shared_log::find_end(std::uint64_t from, std::uint64_t size) {
-    constexpr std::uint64_t chunk_size = 0x40000;
+constexpr std::uint64_t chunk_size = 0x40000;
+
+// A power cut leaves zeros where the disk had no time for the records.
+static int is_blank(int descriptor, std::uint64_t from, std::uint64_t size, bool& blank) {
     std::vector<std::uint8_t> chunk;
+    for (blank = true; blank && from < size; from += chunk.size()) {
+        chunk.resize(std::min(size - from, chunk_size));
+        if (const int error = read_exactly(descriptor, from, chunk)) return error;
+        blank = std::ranges::count(chunk, 0) == std::ssize(chunk);
+    }
+    return 0;
+}
+
+// Follows the lengths from a record's start. Behind damage nothing can be told: records go to the file's end,
+// unless zeros do. A last record that ends in some of these can be half there.
+int shared_log::find_end(std::uint64_t from, std::uint64_t size) {
+    std::vector<std::uint8_t> chunk;
+    std::uint64_t last = from;
+    bool ends_in_zero = false;
     for (bool goes_on = true; goes_on && from < size;) {
         chunk.resize(std::min(size - from, chunk_size));
         if (const int error = read_exactly(file.descriptor, from, chunk)) return error;
@@ -179,12 +195,16 @@ int shared_log::find_end(std::uint64_t from, std::uint64_t size) {
         goes_on = from + chunk.size() < size;
         for (const_bytes rest = chunk; !rest.empty() && (!goes_on || rest.size() >= tr_max_record);) {
             if (!begins_record(rest)) {
-                from = size;
+                bool blank = false;
+                if (const int error = is_blank(file.descriptor, from, size, blank)) return error;
+                from = !blank ? size : ends_in_zero ? last : from;
+                goes_on = false;
                 break;
             }
             if (rest.size() < tr_rec_head::size || rest.size() < get(rest.data(), tr_rec_head::length)) break;
             const std::size_t length = get(rest.data(), tr_rec_head::length);
-            from += length;
+            last = std::exchange(from, from + length);
+            ends_in_zero = rest[length - 1] == 0;
             rest = rest.subspan(length);
         }
     }

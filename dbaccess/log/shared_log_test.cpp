@@ -217,6 +217,13 @@ TEST_F(log_trouble, the_operator_may_do_this_between_runs) {
          "ER BW CW "},
         {"delete the control file", [] { fs::remove("log.lok"); }, "BW CW BW CP BW CW "},
         {"empty the control file", [] { std::ofstream{"log.lok"}; }, "BW CW BW CP BW CW "},
+        {"have a power cut: zeros for the last blocks, which began in the second BW",
+         [] {
+             fs::remove("log.lok");
+             fs::resize_file("log", 2 * tr_rec_head::size + 10);
+             fs::resize_file("log", 9000);
+         },
+         "BW CW CP CP CP BW CW "},
     };
     for (const auto& operator_ : cases) {
         SCOPED_TRACE(operator_.what);
