@@ -18,8 +18,8 @@ bool locked_elsewhere(shared_control& control, std::uint32_t number);
 // All records that the holder of this one's lock has locked.
 std::vector<std::int32_t> locked_together(shared_control& control, std::uint32_t number);
 extern std::int32_t lock_in_the_way;  // the process whose lock was met last; 0: unknown
-int owned_elsewhere(
-    shared_control& control);  // ISERR_LOCKED, where control_own has failed: the owner is in the way
+// ISERR_LOCKED, where control_own has failed: the owner is in the way.
+int owned_elsewhere(shared_control& control);
 
 inline constexpr std::uint32_t first_value_lock = 0x80000000;
 std::uint32_t value_lock(int key, std::span<const std::uint8_t> value);
