@@ -50,14 +50,26 @@ void save_place(object_info& object) {
     }
 }
 
-static int close_handle(object_info& object, int handle) {
+static int close_handle(object_info& object, int handle, io_mode mode) {
     return file_type_driver(object)(
-        {.op = io_op::close, .mode = obj_io_mode(object), .handle = handle, .object = &object.layout});
+        {.op = io_op::close, .mode = mode, .handle = handle, .object = &object.layout});
+}
+
+// False when it isn't open. It has changed nothing that a transaction may take back.
+static bool close_lookup(object_info& object) {
+    if (object.lookup_fd < 0) return false;
+    close_handle(object, std::exchange(object.lookup_fd, -1), obj_io_mode(object) & ~mode_in_trans);
+    return true;
 }
 
 int close_file(object_info& object, bool keep_position) {
-    if (object.lookup_fd >= 0) close_handle(object, std::exchange(object.lookup_fd, -1));
-    if ((object.o_flags & ob_in_trans) && object.state == 'I') return 0;  // its changes must stay undoable
+    if (!(object.o_flags & ob_in_trans) || object.state != 'I') return leave_file(object, keep_position);
+    close_lookup(object);
+    return 0;
+}
+
+int leave_file(object_info& object, bool keep_position) {
+    close_lookup(object);
     if (!keep_position) lose_loops(object);
     int result = 0;
     if (object.o_fd >= 0) {
@@ -73,7 +85,8 @@ int close_file(object_info& object, bool keep_position) {
             object.o_flags &= ~ob_was_insert;  // reading on starts anew
         }
         if (rowid_is_null(object.rowid)) object.o_flags |= ob_no_record;
-        result = close_handle(object, object.o_fd);
+        if ((object.o_flags & ob_in_trans) && object.state == 'I') note_left_part(object);
+        result = close_handle(object, object.o_fd, obj_io_mode(object));
         if (result < 0 && iserrno == 0) result = 0;
         if (result >= 0 && (object.o_flags & ob_open_logged)) {
             object.o_flags &= ~ob_open_logged;
@@ -87,8 +100,8 @@ int close_file(object_info& object, bool keep_position) {
 }
 
 static void close_at_end(object_info& object) {
-    despite_loss([&] { close_file(object, false); });
-    if (object.o_fd >= 0) close_file(object, false);  // now without its server
+    despite_loss([&] { leave_file(object, false); });
+    if (object.o_fd >= 0) leave_file(object, false);  // now without its server
 }
 
 io_mode close_all_prg(db_program& program, bool end_of_run) {
@@ -96,10 +109,10 @@ io_mode close_all_prg(db_program& program, bool end_of_run) {
     io_mode servers = 0;
     for (auto& object : program.objects) {
         object.stamp = 0;
-        object.o_flags &= ~ob_in_trans;
         const bool is_open = object.o_fd >= 0 || object.lookup_fd >= 0;
         if (is_open && end_of_run) close_at_end(object);
-        if (is_open && !end_of_run) close_file(object, true);
+        if (is_open && !end_of_run) leave_file(object, true);
+        if (end_of_run) object.o_flags &= ~ob_in_trans;
         servers |= object.o_flags & ob_server;
     }
     if (!end_of_run) return servers;
@@ -182,10 +195,7 @@ static void collect(db_program& program, candidates& all) {
 static bool close_a_lookup() {
     for (db_program* program : db_programs)
         for (auto& object : program->objects)
-            if (object.lookup_fd >= 0) {
-                close_handle(object, std::exchange(object.lookup_fd, -1));
-                return true;
-            }
+            if (close_lookup(object)) return true;
     return false;
 }
 
@@ -199,7 +209,7 @@ bool close_one(int count, bool indexed) {
         consider(choice, all.indexed);
         consider(choice, all.sort);
     }
-    if (!choice.found()) return false;
+    if (!choice.found()) return cisam_spare_one();
     const bool kit_file = choice.object && choice.object == all.indexed.object;
     const bool sort_file = choice.file && choice.file->kind == spare_file::sort;
     if (choice.file)

@@ -1,3 +1,4 @@
+#include "dbaccess/drivers/cisam_node.h"
 #include "tests/support/log_model.h"
 #include "tests/support/test_program.h"
 
@@ -137,6 +138,61 @@ TEST_F(closing, a_file_that_has_grown_gets_a_descriptor_to_be_read_on) {
     }
     EXPECT_EQ(records, 1000);
     EXPECT_EQ(iserrno, ISERR_END);
+}
+
+TEST_F(closing, a_file_left_inside_a_transaction_keeps_its_locks_and_few_handles) {
+    other_process other([](other_process&) {
+        test_program program({"cust"});
+        program.lock_wait = lock_wait_never;
+        for (const char* id : {"0002", "0005"}) {
+            EXPECT_EQ(read_customer(program.objects[0], id, get_lock), -1);
+            EXPECT_EQ(iserrno, ISERR_LOCKED);
+        }
+    });
+    test_program program({"cust", "cust"});
+    object_info &customers = program.objects[0], &twin = program.objects[1];
+    create(customers);
+    fill(customers, {"0001"});
+    ASSERT_EQ(begin_trans(), 0);
+    for (const char* id : {"0002", "0003", "0004", "0005"}) {
+        fill(customers, {id});
+        fill(twin, {std::string(id).replace(0, 1, "1").c_str()});
+        close_all_prg(program, false);
+        // It belongs to the transaction again with its next change only.
+        ASSERT_EQ(open_file_ex(customers, "cust", 0), 0);
+        EXPECT_EQ(read_customer(customers, "0001", get_lock), 0);
+        EXPECT_EQ(read_customer(customers, "0001"), 0);
+    }
+    EXPECT_LE(cisam_nodes.size(), 3);
+    other.finish();
+    ASSERT_EQ(rollback_trans(), 0);
+    EXPECT_EQ(readkey(twin, get_first), 0);
+    EXPECT_EQ(id_of(twin), "0001");
+    EXPECT_EQ(nextprev(twin, get_next), -1);
+}
+
+TEST_F(closing, a_file_that_the_transaction_has_made_and_left_gives_its_descriptors) {
+    test_program program({"old", "made"});
+    object_info &old = program.objects[0], &made = program.objects[1];
+    create(old);
+    fill(old, {"0001"});
+    ASSERT_EQ(begin_trans(), 0);
+    fill(old, {"0002"});
+    ASSERT_EQ(open_file_ex(old, "other", open_create), 0);
+    for (const char* name : {"a", "b"}) {
+        ASSERT_EQ(open_file_ex(made, name, open_create), 0);
+        fill(made, {"0001"});
+    }
+    while (close_one(0, true)) {
+    }
+    ASSERT_EQ(rollback_trans(), 0);
+    const std::pair<const char*, int> records[] = {{"old", 1}, {"a", 1}, {"b", 0}};
+    for (const auto& [name, count] : records) {
+        ASSERT_EQ(open_file_ex(made, name, 0), 0);
+        int found = 0;
+        while (nextprev(made, get_next) == 0) ++found;
+        EXPECT_EQ(found, count) << name;
+    }
 }
 
 TEST_F(closing, the_end_of_a_run_undoes_an_open_transaction) {

@@ -229,7 +229,11 @@ static int open_old(object_info& object, std::uint32_t flags, bool tolerant) {
     if (object.scroll && scroll_hooks.reset)
         scroll_hooks.reset(*object.scroll, object.o_flags & ob_backwards);
     object.o_flags |= ob_scroll_reset;
-    if (object.o_fd >= 0) restore_position(object);
+    if (object.o_fd >= 0) {
+        if (object.state == 'I' && is_local(object) && cisam_was_logged(object.o_fd))
+            object.o_flags |= ob_open_logged;
+        restore_position(object);
+    }
     if (object.o_flags & ob_no_record) object.selection = 0;
     return object.o_fd;
 }
@@ -295,15 +299,6 @@ static bool take_temp_name(object_info& object) {
     return true;
 }
 
-// Closes the file for good, also when a transaction holds it.
-static void close_for_reopen(object_info& object, bool keep_position) {
-    const std::uint32_t in_trans = object.o_flags & ob_in_trans;
-    object.o_flags &= ~ob_in_trans;
-    if (!tr_permanent()) object.o_flags |= ob_open_logged;
-    close_file(object, keep_position);
-    object.o_flags |= in_trans;
-}
-
 // The object's file was removed or made anew: all of this process that have it open, or read it in a loop,
 // would go on with the old one.
 static void leave_old_file(const object_info& object) {
@@ -312,7 +307,7 @@ static void leave_old_file(const object_info& object) {
         for (auto& other : program->objects) {
             const bool shares = object.state != 'M' || program == object.program;
             const bool in_use = other.o_fd >= 0 || other.lookup_fd >= 0 || other.loop;
-            if (in_use && shares && file_identity(other) == file) close_for_reopen(other, false);
+            if (in_use && shares && file_identity(other) == file) leave_file(other, false);
         }
     if (object.state != 'M') lose_waiting_loops(file);
 }
@@ -363,7 +358,7 @@ static int open_anew(object_info& object, std::uint32_t flags) {
     const std::int16_t new_locks = std::exchange(object.lock_state, old_locks);
     object.o_fd = old;
     if (made < 0) return -1;
-    close_for_reopen(object, false);
+    leave_file(object, false);
     object.o_flags = new_flags;
     object.lock_state = new_locks;
     return object.o_fd = made;
@@ -388,10 +383,10 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
             iserrno = err_in_transaction;
             return report_open(object, flags, quiet);
         }
-        flags |= object.o_flags & ob_in_trans;
+        if (!name || only_listed_take_part()) flags |= object.o_flags & ob_in_trans;
         if (!name && object.state == 'I' && (flags & open_create) && !(flags & open_temporary))
             return open_anew(object, flags) >= 0 ? 0 : report_open(object, flags, quiet);
-        close_for_reopen(object, !name && !starts_anew);
+        leave_file(object, !name && !starts_anew);
     }
     return do_open(object, name, flags) >= 0 ? 0 : report_open(object, flags, quiet);
 }

@@ -34,6 +34,10 @@ inline int need_open(object_info& object, std::uint32_t list = 0) {
     return open_file_ex(object, std::nullopt, object.o_flags & kept_open_flags, list, true) < 0 ? -1 : 0;
 }
 
+// Closes the file for other work. close_file leaves one of the open transaction open with its object; its
+// changes can be taken back either way.
+int leave_file(object_info& object, bool keep_position);
+
 // A driver call for the object's open file.
 int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
               std::span<const io_range> fields = {});
@@ -76,6 +80,10 @@ bool same_key(const object_info& object, int number, const std::uint8_t* a, cons
 
 // The object is about to change its file: it takes part in the transaction, unless the file doesn't.
 void join_transaction(object_info& object);
+// Whether ON has named them: they stay so with another file.
+bool only_listed_take_part();
+// It leaves its file to the transaction, which goes on to have a part there.
+void note_left_part(const object_info& object);
 // It ends. The running loops know its deleted records again when they are back.
 void settle_deletions(bool undone);
 // Whether locks are given back now: not inside a transaction that keeps them.

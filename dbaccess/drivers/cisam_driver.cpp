@@ -20,6 +20,7 @@
 #include "dbaccess/log/logged_changes.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 
 std::vector<cisam_node> cisam_nodes;
@@ -135,7 +136,7 @@ static int lock_reached(cisam_node& node, const io_call& call) {
     if (iserrno == ISERR_LOCKED) note_refusal(node, node.step, node.number);
     if (!locked && iserrno != ISERR_NOT_FOUND) return -1;
     node.held.push_back(node.number);
-    if (locked && !(call.mode & mode_in_trans)) isrelease(call.handle, false);
+    if (locked && !node.changed && !(call.mode & mode_in_trans)) isrelease(call.handle, false);
     isreturn(call.handle);
     set_no_current(node);
     return io_fail(ISERR_NOT_FOUND);
@@ -322,9 +323,12 @@ static int cisam_delete(cisam_node& node, const io_call& call) {
 
 // After a rollback the records that the transaction changed are not what they were; a failed commit is one.
 static int end_transaction(int result, bool undone = false) {
-    for (auto& node : cisam_nodes) {
+    const scoped_value<int> kept_iserrno(iserrno);
+    for (std::size_t handle = 0; handle < cisam_nodes.size(); ++handle) {
+        cisam_node& node = cisam_nodes[handle];
         if (node.changed && (undone || result != 0)) set_no_current(node);
-        node.changed = false;
+        node.changed = node.made = false;
+        if (node.left) cisam_close_for_good(static_cast<int>(handle));
     }
     return result;
 }
@@ -332,19 +336,16 @@ static int end_transaction(int result, bool undone = false) {
 static int close_all_files() {
     tr_abort();
     for (std::size_t handle = 0; handle < cisam_nodes.size(); ++handle)
-        if (!cisam_nodes[handle].saved.empty()) isclose(static_cast<int>(handle));
+        if (!cisam_nodes[handle].saved.empty()) cisam_close_for_good(static_cast<int>(handle));
     cisam_nodes.clear();
     return iscleanup();
-}
-
-static int cisam_close(const io_call& call) {
-    if (cisam_find_node(call.handle)) cisam_nodes[call.handle] = {};
-    return isclose(call.handle);
 }
 
 static int cisam_release(const io_call& call) {
     cisam_node* node = cisam_find_node(call.handle);
     if (node && node->lock == locked) node->lock = unlocked;
+    // An object that has come back to a file of the transaction joins it again with its next change only.
+    if (node && node->changed && !(call.mode & mode_in_trans)) return iserrno = 0;
     return isrelease(call.handle, !node || !node->changed);
 }
 

@@ -5,11 +5,13 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "dbaccess/drivers/cisam_node.h"
 #include "dbaccess/isam/keys.h"
 #include "dbaccess/log/logged_changes.h"
 #include "lib/file_rights.h"
+#include "lib/scoped_value.h"
 
 // Keys as the kit takes them: a number in a field of another width is compared as characters.
 static std::vector<is_key_desc> kit_keys(std::span<const is_key_desc> keys) {
@@ -51,20 +53,96 @@ static int check_file(int handle, const io_call& call, is_file_info& info) {
     return 0;
 }
 
+// Its number may come back with another file. A permanent log hears of it from the object.
+int cisam_close_for_good(int handle) {
+    const bool must_tell = cisam_nodes[handle].changed && tr_is_open() && !tr_permanent();
+    const bool tells_log = std::exchange(cisam_nodes[handle], {}).logged || must_tell;
+    const int result = isclose(handle);
+    const scoped_value<int> kept_iserrno(iserrno);
+    if (tells_log) tr_fclose(handle, 'I');
+    return result;
+}
+
+// Nothing brings a removed file back.
+static bool is_gone(int handle) {
+    const int index = isfiles(handle)[1];
+    struct stat status;
+    return index < 0 ? errno == ENOENT : fstat(index, &status) == 0 && status.st_nlink == 0;
+}
+
+int cisam_close(const io_call& call) {
+    const bool known = call.handle >= 0 && call.handle < static_cast<int>(cisam_nodes.size());
+    if (!known || cisam_nodes[call.handle].saved.empty()) return isclose(call.handle);
+    cisam_node& node = cisam_nodes[call.handle];
+    const bool takes_part = tr_is_open() && (node.changed || (call.mode & mode_in_trans));
+    if (!takes_part || is_gone(call.handle)) return cisam_close_for_good(call.handle);
+    node.left = node.changed = true;
+    iserrno = 0;
+    return 0;
+}
+
+bool cisam_tells_log(int handle) {
+    const bool left = handle < static_cast<int>(cisam_nodes.size()) && cisam_nodes[handle].left;
+    if (left) cisam_nodes[handle].logged = true;
+    return left;
+}
+
+bool cisam_was_logged(int handle) {
+    return std::exchange(cisam_nodes[handle].logged, false);
+}
+
+template <typename Choice>
+static bool close_left(Choice is_chosen) {
+    bool closed = false;
+    for (int handle = 0; handle < static_cast<int>(cisam_nodes.size()); ++handle)
+        if (cisam_nodes[handle].left && is_chosen(handle)) closed = cisam_close_for_good(handle) == 0;
+    return closed;
+}
+
+bool cisam_spare_one() {
+    if (_trans_def && _trans_def->rolling_back) return false;  // it undoes them at this very moment
+    bool found = false;
+    return close_left([&](int handle) { return !found && (found = cisam_nodes[handle].made); });
+}
+
+static io_mode manner_of(io_mode mode) {
+    return (mode & mode_read_only) | (mode & (mode_lock | mode_temporary) ? mode_lock : 0);
+}
+
+// The handle that the transaction has left on the same file takes the place of the new one: otherwise a long
+// one that comes back again and again would need more and more of them.
+static int take_back(int handle, io_mode manner) {
+    const auto is_same = [&](const cisam_node& node) {
+        return node.left && node.manner == manner &&
+               isidentity(static_cast<int>(&node - cisam_nodes.data())) == isidentity(handle);
+    };
+    const auto found = std::ranges::find_if(cisam_nodes, is_same);
+    if (found == cisam_nodes.end()) return handle;
+    isclose(handle);
+    return static_cast<int>(found - cisam_nodes.begin());
+}
+
 int cisam_open(const io_call& call) {
     if (!keys_are_sound(call.keys)) return io_fail(ISERR_KEY);
     const std::string path(call.path);
-    const bool exclusive = (call.mode & (mode_lock | mode_temporary)) != 0;
-    const int handle = isopen(
-        path, (call.mode & mode_read_only ? ISINPUT : ISINOUT) + (exclusive ? ISEXCLLOCK : ISMANULOCK));
+    const io_mode manner = manner_of(call.mode);
+    const bool exclusive = (manner & mode_lock) != 0;
+    int handle =
+        isopen(path, (manner & mode_read_only ? ISINPUT : ISINOUT) + (exclusive ? ISEXCLLOCK : ISMANULOCK));
     if (handle < 0) return handle;
     is_file_info info{};
     if (const int error = check_file(handle, call, info); error != 0) {
         isclose(handle);
         return io_fail(error);
     }
+    handle = take_back(handle, manner);
     if (handle >= static_cast<int>(cisam_nodes.size())) cisam_nodes.resize(handle + 1);
-    cisam_node& node = cisam_nodes[handle] = {};
+    cisam_node& node = cisam_nodes[handle];
+    const cisam_node before = std::exchange(node, {});
+    node.manner = manner;
+    node.changed = before.changed;
+    node.made = before.made;
+    node.logged = before.logged;
     node.saved.resize(info.record_length);
     node.length = call.length;
     if (exclusive) node.lock = whole_file;
@@ -86,16 +164,22 @@ int cisam_build(const io_call& call) {
                           .is_private = (call.mode & mode_private) != 0};
     const auto create = [&](is_witness* witness) { return iscreate(path, call.length, keys, how, witness); };
     const mode_t mode = how.is_private ? 0600 : mode_of_replaced(path + ".dat");
-    return tr_build(unused_handle(), call.length, keys, path, mode, create) == 0 ? cisam_open(call) : -1;
+    if (tr_build(unused_handle(), call.length, keys, path, mode, create) != 0) return -1;
+    close_left(is_gone);
+    const int handle = cisam_open(call);
+    if (handle >= 0) cisam_nodes[handle].made = tr_is_open();
+    return handle;
 }
 
 int cisam_erase(const io_call& call) {
     const std::string path(call.path);
-    return tr_erase(path, [&](is_witness* witness) {
+    const int result = tr_erase(path, [&](is_witness* witness) {
         if (iserase(path, witness) == 0) return 0;
         const bool no_descriptors = iserrno == ISERR_TOO_MANY_FILES || iserrno == EMFILE;
         return no_descriptors ? iserase(path, witness, true) : -1;
     });
+    if (result == 0) close_left(is_gone);
+    return result;
 }
 
 int cisam_exists(const io_call& call) {

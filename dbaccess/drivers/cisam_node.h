@@ -22,12 +22,20 @@ struct cisam_node {
     std::vector<std::int32_t> held;  // what that process had locked with it
     bool copy_valid = false;
     bool changed = false;  // inside the open transaction
+    bool made = false;     // likewise
+    io_mode manner = 0;    // of its open: read-only or exclusive
+    // See cisam_close. The log knows the file when its object has told it of the close.
+    bool left = false, logged = false;
 };
 
 extern std::vector<cisam_node> cisam_nodes;  // by handle
 
 // Files as a whole.
 int cisam_open(const io_call& call);
+// Inside a transaction a file that it has changed only seems closed. Its handle and its locks stay, so that the
+// changes can be taken back, until the transaction ends or the next open of the file gets the handle.
+int cisam_close(const io_call& call);
+int cisam_close_for_good(int handle);
 int cisam_build(const io_call& call);
 int cisam_erase(const io_call& call);
 int cisam_exists(const io_call& call);

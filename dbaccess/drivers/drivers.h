@@ -148,6 +148,14 @@ inline int io_fail(int error) {
 inline int io_refuse() {
     return io_fail(ISERR_ARGUMENT);
 }
+// Of an indexed file that stays open behind its close, see cisam_close, the driver itself tells the log later.
+bool cisam_tells_log(int handle);
+// The log still knows one that has come back: whoever has opened it tells of the next close again.
+bool cisam_was_logged(int handle);
+// Where descriptors run out: closes one that the open transaction has made, which then keeps its records after
+// a rollback, too. False when there is none.
+bool cisam_spare_one();
+
 // Names a key of the call, or none when its number is outside the keys given.
 const is_key_desc* io_key(const io_call& call);
 void io_merge(std::uint8_t* to, const std::uint8_t* from, std::span<const io_range> fields);

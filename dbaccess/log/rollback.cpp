@@ -7,7 +7,7 @@
 // 3. The log tells of the rollback when it is complete. Where it does not, because the process died or a
 //    step failed, the transaction is undone from the log once more.
 // 4. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
-//    now.
+//    now. Only removed files are closed there, see cisam_close.
 // 5. It needs no room on the disk but what the transaction has kept for it (ISROOM).
 #include <unistd.h>
 

@@ -1,6 +1,7 @@
 // Puts the log's records together, and writes those that tell of no change.
 #include "dbaccess/log/trans_log.h"
 
+#include "dbaccess/drivers/drivers.h"
 #include "dbaccess/log/log_writer.h"
 
 std::uint8_t* tr_records::add(tr_rec_type type, std::size_t fields_end, const_bytes first,
@@ -85,6 +86,7 @@ int tr_fopen(int handle, std::string_view path, char file_type) {
 }
 
 int tr_fclose(int handle, char file_type) {
+    if (file_type == 'I' && cisam_tells_log(handle)) return 0;
     return write_if(tr_permanent() || tr_is_open(), [&](tr_records& to) { to.add_close(handle, file_type); });
 }
 

@@ -15,6 +15,19 @@ static bool releases_locks = false;  // also those of the transaction's objects
 static std::vector<std::string> listed_files;
 static bool all_but_listed = false;
 
+namespace {
+
+// Where the transaction has parts that can be rolled back: a bit for the slot of each server, and whether
+// here.
+struct member_places {
+    unsigned servers = 0;
+    bool here = false;
+};
+
+}  // namespace
+
+static member_places left_parts;  // see note_left_part
+
 bool in_a_trans() {
     return trans_flag != 0 || tr_is_open();
 }
@@ -75,6 +88,10 @@ void join_transaction(object_info& object) {
     object.o_flags |= takes_part ? ob_in_trans : ob_left_out;
 }
 
+bool only_listed_take_part() {
+    return trans_flag < 0 && !all_but_listed;
+}
+
 static int transaction_here(io_op op) {
     return io_cisam({.op = op, .mode = mode_local});
 }
@@ -101,6 +118,7 @@ int begin_trans(const trans_objects& which, bool release_locks) {
         releases_locks = false;
         return result;
     }
+    left_parts = {};
     take_members(which);
     return 0;
 }
@@ -122,25 +140,21 @@ static void leave_transaction(bool undone) {
     });
 }
 
-namespace {
+static void add_place(member_places& places, const object_info& object) {
+    if (is_local(object))
+        places.here = true;
+    else
+        places.servers |= 1u << net_slot_of(obj_io_mode(object));
+}
 
-// Where the transaction has parts that can be rolled back: a bit for the slot of each server, and whether
-// here.
-struct member_places {
-    unsigned servers = 0;
-    bool here = false;
-};
-
-}  // namespace
+void note_left_part(const object_info& object) {
+    add_place(left_parts, object);
+}
 
 static member_places places_of_members() {
-    member_places places;
+    member_places places = left_parts;
     each_object([&](const object_info& object) {
-        if (!(object.o_flags & ob_in_trans) || object.state != 'I') return;
-        if (is_local(object))
-            places.here = true;
-        else
-            places.servers |= 1u << net_slot_of(obj_io_mode(object));
+        if ((object.o_flags & ob_in_trans) && object.state == 'I') add_place(places, object);
     });
     return places;
 }

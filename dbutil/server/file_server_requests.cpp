@@ -142,13 +142,17 @@ static void serve_open(const request& from, reply& to) {
     }
     file.name = get_path(name);
     if ((from.mode & mode_create) && is_refused_by_lock(file.name, to)) return;
-    file.handle = file.driver({.op = io_op::open,
-                               .mode = static_cast<io_mode>(from.mode & 0xFFFF),
-                               .path = file.name,
-                               .length = file.length,
-                               .keys = file.keys,
-                               .key = from.key});
+    const io_call call{.op = io_op::open,
+                       .mode = static_cast<io_mode>(from.mode & 0xFFFF),
+                       .path = file.name,
+                       .length = file.length,
+                       .keys = file.keys,
+                       .key = from.key};
+    do
+        file.handle = file.driver(call);
+    while (file.handle < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && cisam_spare_one());
     if (file.handle < 0) return;
+    file.logged = file.type == 'I' && cisam_was_logged(file.handle);
     to.result = static_cast<int>(slot - files.begin()) + 1;
     *slot = std::move(file);
 }
@@ -158,8 +162,9 @@ static void forget(server_file& file) {
     file = {};
 }
 
-static void serve_close(server_file& file, reply& to) {
-    to.result = file.driver({.op = io_op::close, .handle = file.handle});
+static void serve_close(server_file& file, const request& from, reply& to) {
+    const io_mode in_trans = static_cast<io_mode>(from.mode) & mode_in_trans;
+    to.result = file.driver({.op = io_op::close, .mode = in_trans, .handle = file.handle});
     const scoped_value<int> kept_iserrno(iserrno);
     forget(file);
 }
@@ -304,7 +309,7 @@ static void serve_rowid(const server_file& file, const request& from, reply& to)
 
 static void serve_file(server_file& file, const request& from, reply& to) {
     switch (from.op) {
-        case io_op::close: serve_close(file, to); break;
+        case io_op::close: serve_close(file, from, to); break;
         case io_op::position: serve_position(file, from, to); break;
         case io_op::read:
         case io_op::saved_copy: serve_read(file, from, to); break;
