@@ -65,6 +65,24 @@ TEST_F(file_server, starts_a_transaction_anew_in_the_directory_of_the_first_file
     EXPECT_EQ(client.request(io_op::read, 1, mode_first, 1), -1) << "still there";
 }
 
+// Files get the handles of others that were closed or are gone.
+TEST_F(file_server, takes_changes_back_in_no_other_file) {
+    raw_client client;
+    const int stays = client.open("stays", 20, mode_create), gone = client.open("gone", 20, mode_create);
+    EXPECT_EQ(client.request(io_op::write, stays, 0, 1, customer("0001Widget")), 0);
+    EXPECT_EQ(client.request(io_op::begin, 0), 0);
+    for (const int file : {gone, stays})
+        EXPECT_EQ(client.request(io_op::write, file, mode_in_trans, 1, customer("0002Gadget")), 0);
+    EXPECT_GT(client.open("gone", 20, mode_create), 0);
+    for (const int file : {gone, stays}) EXPECT_EQ(client.request(io_op::close, file, mode_in_trans), 0);
+    EXPECT_GT(client.open("stays", 20, mode_read_only), 0);
+    EXPECT_EQ(client.request(io_op::roll_back, 0), 0);
+    const int file = client.open("stays", 20, 0);
+    EXPECT_EQ(client.request(io_op::read, file, mode_first, 1), 0);
+    EXPECT_EQ(client.reply, customer("0001Widget"));
+    EXPECT_EQ(client.request(io_op::read, file, mode_next, 1), -1);
+}
+
 TEST_F(file_server, tells_its_environment_but_no_secrets) {
     raw_client client;
     EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("TALVEN", 7)), 0);
