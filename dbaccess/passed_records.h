@@ -24,6 +24,10 @@ inline std::uint32_t record_number(const row_id& rowid) {
 inline void note_on_way(object_info& object) {
     if (object.state == 'I') add_number(object.way.read, record_number(isrowid));
 }
+// A loop that locks its records has brought none yet: it has only looked at the first one.
+inline void forget_looks(object_info& object) {
+    object.way.read.clear();
+}
 
 // After a wait. Changes neither `isrowid` nor `iserrno`.
 void look_for_passed(object_info& object);

@@ -287,6 +287,7 @@ void continue_from_record(sel_state& select) {
 static int lock_row(sel_state& select) {
     const running_loop& loop = first_object(select).loop;
     if (has_number(loop.brought, record_number(loop.rowid))) return io_fail(ISERR_NOT_FOUND);
+    if (loop.brought.empty()) forget_looks(*first_object(select).info);
     if (read_current_record(select, get_lock | get_reached) == 0) return 0;
     if (iserrno == ISERR_NOT_FOUND) first_object(select).cursor.try_again();
     return -1;

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "dbaccess/passed_records.h"
 #include "dbaccess/running_loops.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/program_hooks.h"
@@ -128,6 +129,7 @@ static bool read_record(extraction& run, const key_spec& spec) {
 }
 
 static bool reread_locked(extraction& run) {
+    if (!run.any_record) forget_looks(run.object);
     if (reread(run.object, get_lock | get_reached, run.read) == 0) return true;
     run.object.o_flags &= ~std::uint32_t{ob_no_record};
     return false;

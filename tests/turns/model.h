@@ -8,6 +8,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 // The second key follows from the first, and several records have the same.
@@ -96,11 +97,13 @@ class clerk_model {
             case 'm': return update({what.k, fields.n});
             case 'd': return remove();
             case 'i': return insert({what.k, fields.n});
-            case 'e': return loop(what, false);
-            case 's': return loop(what, true);
-            case 'w': return loop(what, false);
-            case 'v': return loop(what, false, false, true);
-            case 'z': return loop(what, false, true);
+            case 'e':
+            case 'y':
+            case 's':
+            case 'z':
+            case 'w':
+            case 'v':
+            case 'o': return loop(what);
             case 'x': return unlock();
             case 'b': return begin();
             case 't': return leave(false);
@@ -133,6 +136,8 @@ class clerk_model {
     bool apart = false;          // the current record is one of these
     std::optional<int> awaited;  // while the step waits
     std::set<int> held_with_it;
+    bool sorts = false;
+    std::set<std::tuple<int, int, int>> sorted;
     std::optional<order_record> merged;  // what an update that waits will write
     std::vector<std::pair<int, std::optional<order_record>>> before_images;
 
@@ -204,8 +209,9 @@ class clerk_model {
         return outcome::waits;
     }
     // The next record, but first those that stand behind the place since their holder has let go of them.
-    // Whoever waits for one stays with it, wherever its holder moves it: he may take that back.
-    outcome read_on(bool forwards, bool lock, std::optional<int> only = std::nullopt) {
+    // Whoever waits for one stays with it, wherever its holder moves it: he may take that back. A SELECT
+    // brings each `once`.
+    outcome read_on(bool forwards, bool lock, std::optional<int> only = std::nullopt, bool once = false) {
         if (awaited && is_held(shared->locks, *awaited)) return outcome::waits;
         awaited.reset();
         for (const int number : std::exchange(held_with_it, {}))
@@ -218,6 +224,7 @@ class clerk_model {
         }
         const bool has_come_back = found.has_value();
         if (!found) found = neighbour(forwards);
+        for (; once && found && brought.contains(*found); found = neighbour(forwards)) stand(on, *found);
         if (!found || (only && shared->records.at(*found).key(index) != *only)) return outcome::absent;
         if (take(*found, lock) == outcome::waits) return wait_for(*found);
         if (!has_come_back) stand(on, *found);
@@ -346,9 +353,23 @@ class clerk_model {
         return outcome::done;
     }
 
+    // A sorted SELECT has locked each before it brings the first.
+    outcome take_sorted() {
+        for (; !sorted.empty(); sorted.erase(sorted.begin())) {
+            const int number = std::get<2>(*sorted.begin());
+            if (!shared->records.contains(number)) continue;
+            const outcome result = take(number, true);
+            if (result == outcome::done) sorted.erase(sorted.begin());
+            return result;
+        }
+        return outcome::absent;
+    }
     // Adds one to each record in its turn, of the whole file or of one value of the second key, or deletes
     // it.
-    outcome loop(const turn& what, bool same, bool drops = false, bool backwards = false) {
+    outcome loop(const turn& what) {
+        const bool same = what.verb == 'S', drops = what.verb == 'Z';
+        const bool backwards = what.verb == 'Y' || what.verb == 'V',
+                   is_select = what.verb == 'W' || what.verb == 'V';
         const int key = order_record{what.k}.key(what.index);
         if (!std::exchange(looping, true)) {
             index = what.index;
@@ -358,10 +379,22 @@ class clerk_model {
             at_number = 0;
             begin_way(same ? std::optional(key) : std::nullopt);
             if (backwards) go_to(end, what.index);
+            sorted.clear();
+            sorts = what.verb == 'O';
+        }
+        while (sorts) {
+            free_locks();
+            const outcome read = read_on(true, true, std::nullopt, true);
+            if (read == outcome::waits) return read;
+            if (read == outcome::done) sorted.emplace(fields.n, fields.k, *current);
+            sorts = read == outcome::done;
         }
         for (;;) {
             free_locks();
-            const outcome read = read_on(!backwards, true, same ? std::optional(key) : std::nullopt);
+            const outcome read =
+                what.verb == 'O'
+                    ? take_sorted()
+                    : read_on(!backwards, true, same ? std::optional(key) : std::nullopt, is_select);
             if (read == outcome::waits) return read;
             if (read != outcome::done) break;
             seen += "k" + std::to_string(fields.k);

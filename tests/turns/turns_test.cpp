@@ -59,8 +59,13 @@ PROCEDURE do-step
     CASE "i1" SET k = to-k SET s = to-s INSERT od ON ERROR DO fail END-ON
     CASE "E1" EXTRACT od LOCK DO count-one END-EXTRACT DO restart
     CASE "E2" EXTRACT od ON INDEX 2 LOCK DO count-one END-EXTRACT DO restart
+    CASE "Y1" EXTRACT od PREVIOUS LOCK DO count-one END-EXTRACT DO restart
+    CASE "Y2" EXTRACT od ON INDEX 2 PREVIOUS LOCK DO count-one END-EXTRACT DO restart
     CASE "W1" SELECT * FROM od FOR UPDATE DETAIL DO count-one END-SELECT DO restart
+    CASE "W2" SELECT * FROM od ORDER BY s FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "V1" SELECT * FROM od ORDER BY k DESCENDING FOR UPDATE DETAIL DO count-one END-SELECT DO restart
+    CASE "V2" SELECT * FROM od ORDER BY s DESCENDING FOR UPDATE DETAIL DO count-one END-SELECT DO restart
+    CASE "O1" SELECT * FROM od ORDER BY n, k FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "Z1" EXTRACT od LOCK DO drop-one END-EXTRACT DO restart
     CASE "S2" EXTRACT od ON INDEX 2 KEY IS to-s NEXT SAME s LOCK DO count-one END-EXTRACT DO restart
 )";
@@ -136,6 +141,7 @@ class clerk {
     ~clerk() {
         input.close();
         if (testing::Test::HasFailure()) kill(child, SIGKILL);
+        while (waits_for_lock()) let_go();
         const int status = wait_for(child);
         EXPECT_TRUE(testing::Test::HasFailure() || status == 0) << status;
     }
@@ -150,9 +156,7 @@ class clerk {
         return listen();
     }
     answer wake() {
-        seccomp_notif_resp reply{asleep.id, 0, 0, 0};
-        asleep.id = 0;
-        ioctl(sleeps.get(), SECCOMP_IOCTL_NOTIF_SEND, &reply);
+        let_go();
         return listen();
     }
 
@@ -200,20 +204,23 @@ class clerk {
         ADD_FAILURE() << "no answer: " << text << rest << file_text("messages");
         return {};
     }
-    // Until it has answered or waits for a lock. It also sleeps where others are at work for a moment.
-    answer listen() {
+    void let_go(std::uint32_t flags = 0) {
+        seccomp_notif_resp reply{asleep.id, 0, 0, flags};
+        ioctl(sleeps.get(), SECCOMP_IOCTL_NOTIF_SEND, &reply);
+    }
+    // Returns when it does, has answered or ends. It also sleeps where others are at work for a moment.
+    bool waits_for_lock() {
         for (;;) {
             pollfd ends[] = {{output.get(), POLLIN, 0}, {sleeps.get(), POLLIN, 0}};
             poll(ends, 2, -1);
-            if (ends[0].revents != 0) return read_answer();
+            if (ends[0].revents != 0) return false;
             asleep = {};
             if (ioctl(sleeps.get(), SECCOMP_IOCTL_NOTIF_RECV, &asleep) != 0) continue;
-            if (asleep.data.args[0] == CLOCK_MONOTONIC) return {.waits = true};
-            seccomp_notif_resp reply{asleep.id, 0, 0, SECCOMP_USER_NOTIF_FLAG_CONTINUE};
-            ioctl(sleeps.get(), SECCOMP_IOCTL_NOTIF_SEND, &reply);
-            asleep.id = 0;
+            if (asleep.data.args[0] == CLOCK_MONOTONIC) return true;
+            let_go(SECCOMP_USER_NOTIF_FLAG_CONTINUE);
         }
     }
+    answer listen() { return waits_for_lock() ? answer{.waits = true} : read_answer(); }
     answer read_answer() const {
         std::string text(answer_length, ' ');
         if (read(output.get(), text.data(), text.size()) != answer_length ||
@@ -239,9 +246,9 @@ static std::vector<turn> parse(const std::string& text) {
 }
 
 static std::string random_program(std::mt19937& random) {
-    static constexpr std::string_view statements[] = {"g",  "G", "G", "G-", "n",  "N", "N-", "P", "P-", "F",
-                                                      "F-", "L", "c", "C",  "u",  "u", "m",  "m", "d",  "d",
-                                                      "i",  "i", "E", "E-", "S-", "W", "V",  "x"};
+    static constexpr std::string_view statements[] = {
+        "g", "G", "G", "G-", "n", "N", "N-", "P",  "P-", "F", "F-", "L", "c",  "C",  "u",  "u", "m",
+        "m", "d", "d", "i",  "i", "E", "E-", "S-", "W",  "V", "x",  "Y", "Y-", "W-", "V-", "O"};
     std::string text;
     const bool works = random() % 2;
     if (works) text = "b ";
@@ -307,7 +314,7 @@ struct turns : logged_firm {
             std::string("gnpflc").find(static_cast<char>(what.verb | 0x20)) != std::string::npos;
         EXPECT_TRUE(!reads || order_record(got.k, got.n) == model.fields) << got.k << ' ' << got.n;
         EXPECT_EQ(got.seen,
-                  std::string("esvwz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
+                  std::string("esvwzyo").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
                       ? model.seen
                       : "");
         return !HasFailure();
@@ -410,13 +417,27 @@ struct turns : logged_firm {
 // Each statement may meet what the other program has just done: its lock, another key, a new record under an
 // old number, a change that is taken back.
 constexpr std::pair<const char*, const char*> pairs[] = {
-    {"G2 d i9", "g2 d"},       {"G2 d i9", "g2 C u"},        {"G2 m9 c u", "g2 c u"},
-    {"b G2 m9 r", "G1 N N N"}, {"b G4 d r", "L P P"},        {"b G2 m5 r", "E"},
-    {"G4 m3 N u", "E"},        {"b G1 m8 t", "S-2"},         {"b i3 G2 u r", "F- N- N- N-"},
-    {"G2 m5 x", "Z"},          {"b G2 m5 r", "Z"},           {"b G2 m5 r", "W"},
-    {"b G4 m0 r", "V"},        {"b G1 m7 G2 m8 r", "E"},     {"b G1 m7 G2 d r", "N N N N"},
-    {"b G4 m0 r", "L P P P"},  {"G1 m6 G4 u", "g4 m1 g1 d"}, {"b G1 G2 u t", "b G2 G1 u t"},
+    {"G2 d i9", "g2 d"},
+    {"G2 d i9", "g2 C u"},
+    {"G2 m9 c u", "g2 c u"},
+    {"b G2 m9 r", "G1 N N N"},
+    {"b G4 d r", "L P P"},
+    {"b G2 m5 r", "E"},
+    {"G4 m3 N u", "E"},
+    {"b G1 m8 t", "S-2"},
+    {"b i3 G2 u r", "F- N- N- N-"},
+    {"G2 m5 x", "Z"},
+    {"b G2 m5 r", "Z"},
+    {"b G2 m5 r", "W"},
+    {"b G4 m0 r", "V"},
+    {"b G1 m7 G2 m8 r", "E"},
+    {"b G1 m7 G2 d r", "N N N N"},
+    {"b G4 m0 r", "L P P P"},
+    {"G1 m6 G4 u", "g4 m1 g1 d"},
+    {"b G1 G2 u t", "b G2 G1 u t"},
     {"b V r", "F- n N-"},
+    {"L m6", "V"},
+    {"b G2 u G1 m5 t", "W"},
 };
 
 struct where_the_file_is : turns, testing::WithParamInterface<bool> {};
