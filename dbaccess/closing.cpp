@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "dbaccess/drivers/memory_files.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
@@ -107,7 +108,13 @@ static void close_at_end(object_info& object) {
 io_mode close_all_prg(db_program& program, bool end_of_run) {
     for (spare_file* file : std::vector(program.spare_files)) file->close();
     io_mode servers = 0;
+    if (!end_of_run) mem_rest_all();
     for (auto& object : program.objects) {
+        if (object.state == 'M' && !end_of_run) {
+            object.lock_state = 0;
+            object.quick_links_key.clear();
+            continue;
+        }
         object.stamp = 0;
         const bool is_open = object.o_fd >= 0 || object.lookup_fd >= 0;
         if (is_open && end_of_run) close_at_end(object);

@@ -42,7 +42,7 @@ struct memfile {
     mem_shape shape;
     mem_records records;
     std::vector<mem_index> indexes;
-    int open_count = 0;
+    int open_count = 0;    // of handles that don't rest
     bool filling = false;  // no record is in the indexes yet
 
     memfile(std::string_view file, mem_shape&& of, int length)
@@ -58,6 +58,7 @@ enum class side { before, on, behind };
 struct mem_handle {
     memfile* file = nullptr;  // none: the handle is closed
     int key = 0;              // from 0
+    bool rests = false;       // see mem_rest_all
     int current = 0;          // record number; 0: none
     int beside = 0;           // the record that the place refers to; 0: before the first
     side at = side::before;
@@ -123,7 +124,7 @@ static bool read_shape(const object_layout& object, mem_shape& shape) {
 
 static void empty_file(mem_store& store, memfile& file) {
     for (auto& handle : store.handles)
-        if (handle.file == &file) handle = {.file = &file, .key = handle.key};
+        if (handle.file == &file) handle = {.file = &file, .key = handle.key, .rests = handle.rests};
     for (auto& index : file.indexes) index.clear();
     file.records.clear();
     file.filling = false;
@@ -133,7 +134,8 @@ static int erase_file(mem_store& store, std::string_view name) {
     memfile* file = store.find(name);
     if (!file) return io_fail(ENOENT);
     empty_file(store, *file);
-    if (file->open_count == 0) store.files.remove_if([&](const auto& each) { return &each == file; });
+    if (std::ranges::none_of(store.handles, [&](const auto& handle) { return handle.file == file; }))
+        store.files.remove_if([&](const auto& each) { return &each == file; });
     return 0;
 }
 
@@ -150,7 +152,7 @@ static int new_handle(mem_store& store, memfile& file) {
 }
 
 static int close_handle(mem_store& store, mem_handle& handle) {
-    --handle.file->open_count;
+    if (!handle.rests) --handle.file->open_count;
     handle.file = nullptr;
     while (!store.handles.empty() && !store.handles.back().file) store.handles.pop_back();
     return 0;
@@ -168,7 +170,8 @@ static int open_file(mem_store& store, const io_call& call) {
     if (file && (call.mode & mode_keep)) return io_fail(EEXIST);
     if (file && !fits && file->open_count > 0) return io_fail(EEXIST);
     if (file) erase_file(store, call.path);
-    file = store.find(call.path);  // still there when somebody has it open
+    file = store.find(call.path);                                   // still there when somebody has it open
+    if (file && !fits) std::exchange(file, nullptr)->name.clear();  // only resting handles have it
     if (!file) file = &store.files.emplace_front(call.path, std::move(shape), call.object->record_size);
     return new_handle(store, *file);
 }
@@ -421,6 +424,11 @@ static bool goes_on_filling(memfile& file, const io_call& call) {
 static int handle_operation(mem_store& store, const io_call& call) {
     mem_handle* handle = find_handle(store, call.handle);
     if (!handle) return io_fail(ISERR_NOT_OPEN);
+    if (handle->rests && call.op != io_op::close) {
+        if (handle->file->name.empty()) return io_fail(ISERR_FORMAT);  // made anew with other fields
+        handle->rests = false;
+        ++handle->file->open_count;
+    }
     if (goes_on_filling(*handle->file, call)) {
         handle->current = handle->file->records.add(call.record);
         return handle->current != 0 ? 0 : -1;
@@ -474,6 +482,7 @@ int mem_copy_handle(int handle, int key) {
     const mem_handle* const from = store ? find_handle(*store, handle) : nullptr;
     if (!from) return io_fail(ISERR_NOT_OPEN);
     mem_handle copy = *from;
+    copy.rests = false;
     if (key > 0 && copy.key != key - 1) {
         choose_key(copy, key - 1);
         if (copy.current != 0) copy.stand_on(copy.current);
@@ -481,6 +490,13 @@ int mem_copy_handle(int handle, int key) {
     const int made = new_handle(*store, *copy.file);
     if (made >= 0) store->handles[made] = copy;
     return made;
+}
+
+void mem_rest_all() {
+    mem_store* const store = db_current ? db_current->memory.get() : nullptr;
+    if (!store) return;
+    for (auto& handle : store->handles) handle.rests = handle.file != nullptr;
+    for (auto& file : store->files) file.open_count = 0;
 }
 
 void mem_close_all(bool remove_files) {
