@@ -30,6 +30,7 @@ struct server_file {
     int handle = -1;  // the driver's; -1: a free slot
     int length = 0;
     bool logged = false;  // its opening is in the transaction log
+    bool is_old = false;  // the client has removed it, or made it anew
     char type = 0;
     std::vector<is_key_desc> keys;
     io_driver driver = nullptr;
@@ -130,6 +131,17 @@ static bool read_open(const request& from, server_file& file, std::string_view& 
            std::all_of(file.keys.begin(), file.keys.end(), sound);
 }
 
+// A client leaves such a file where it knows its name. Under another one that leads there, its changes would
+// be lost.
+static void mark_old_files() {
+    for (auto& file : files) {
+        if (file.handle < 0 || file.driver != io_cisam) continue;
+        struct stat status;
+        const int index = isfiles(file.handle)[1];
+        file.is_old = index < 0 ? errno == ENOENT : fstat(index, &status) == 0 && status.st_nlink == 0;
+    }
+}
+
 static void serve_open(const request& from, reply& to) {
     server_file file;
     std::string_view name;
@@ -153,6 +165,7 @@ static void serve_open(const request& from, reply& to) {
     while (file.handle < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && cisam_spare_one());
     if (file.handle < 0) return;
     file.logged = file.type == 'I' && cisam_was_logged(file.handle);
+    if (from.mode & mode_create) mark_old_files();
     to.result = static_cast<int>(slot - files.begin()) + 1;
     *slot = std::move(file);
 }
@@ -308,6 +321,10 @@ static void serve_rowid(const server_file& file, const request& from, reply& to)
 }
 
 static void serve_file(server_file& file, const request& from, reply& to) {
+    if (file.is_old && from.op != io_op::close) {
+        to.error = ISERR_NOT_OPEN;
+        return;
+    }
     switch (from.op) {
         case io_op::close: serve_close(file, from, to); break;
         case io_op::position: serve_position(file, from, to); break;
@@ -338,6 +355,7 @@ static void serve_by_type(const request& from, reply& to) {
     if (from.op == io_op::erase || from.op == io_op::exists) call.path = payload.text();
     if (!payload.good || (from.op == io_op::erase && is_refused_by_lock(call.path, to))) return;
     to.result = driver(call);
+    if (from.op == io_op::erase && to.result == 0) mark_old_files();
     if (from.op == io_op::temp_name && to.result == 0) net_put_text(to.payload, answer.text);
     if (from.op != io_op::close_all || driver != io_cisam) return;
     for (auto& file : files)

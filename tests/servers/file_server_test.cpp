@@ -106,6 +106,22 @@ TEST_F(file_server, neither_makes_nor_removes_files_of_a_read_only_database) {
     EXPECT_EQ(client.open("cust", 20, mode_read_only), 1);
 }
 
+// A client can't tell that two names lead to one file. What it wrote to the old one would be lost.
+TEST_F(file_server, refuses_to_go_on_with_a_file_that_its_client_has_removed_under_another_name) {
+    raw_client client;
+    ASSERT_EQ(client.open("cust", 20, mode_create), 1);
+    for (const std::string end : {".idx", ".dat"})
+        std::filesystem::create_symlink("cust" + end, data / ("link" + end));
+    ASSERT_EQ(client.open("link", 20, 0), 2);
+    EXPECT_EQ(client.request(io_op::write, 2, 0, 1, customer("0001Widget")), 0);
+    const int made = client.open("cust", 20, mode_create);
+    EXPECT_EQ(made, 3);
+    EXPECT_EQ(client.request(io_op::write, 2, 0, 1, customer("0002Gadget")), -1);
+    EXPECT_EQ(client.error, ISERR_NOT_OPEN);
+    EXPECT_EQ(client.request(io_op::write, made, 0, 1, customer("0002Gadget")), 0);
+    EXPECT_EQ(client.request(io_op::close, 2), 0);
+}
+
 TEST_F(file_server, opens_nothing_that_could_keep_a_session_for_ever) {
     raw_client client;
     for (const char* name : {"pipe", "pipe.dat"}) ASSERT_EQ(mkfifo((data / name).c_str(), 0644), 0);
