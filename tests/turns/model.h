@@ -100,6 +100,7 @@ class clerk_model {
             case 'e':
             case 'y':
             case 's':
+            case 'h':
             case 'z':
             case 'w':
             case 'v':
@@ -367,18 +368,18 @@ class clerk_model {
     // Adds one to each record in its turn, of the whole file or of one value of the second key, or deletes
     // it.
     outcome loop(const turn& what) {
-        const bool same = what.verb == 'S', drops = what.verb == 'Z';
-        const bool backwards = what.verb == 'Y' || what.verb == 'V',
+        const bool same = what.verb == 'S' || what.verb == 'H', drops = what.verb == 'Z';
+        const bool backwards = what.verb == 'Y' || what.verb == 'V' || what.verb == 'H',
                    is_select = what.verb == 'W' || what.verb == 'V';
         const int key = order_record{what.k}.key(what.index);
         if (!std::exchange(looping, true)) {
             index = what.index;
             seen.clear();
             at = same ? before : start;
-            at_key = key;
+            at_key = key + (same && backwards);
             at_number = 0;
-            begin_way(same ? std::optional(key) : std::nullopt);
-            if (backwards) go_to(end, what.index);
+            begin_way(same ? std::optional(key) : std::nullopt, 0, 99);
+            if (backwards && !same) go_to(end, what.index);
             sorted.clear();
             sorts = what.verb == 'O';
         }

@@ -67,6 +67,7 @@ PROCEDURE do-step
     CASE "V2" SELECT * FROM od ORDER BY s DESCENDING FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "O1" SELECT * FROM od ORDER BY n, k FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "Z1" EXTRACT od LOCK DO drop-one END-EXTRACT DO restart
+    CASE "H2" EXTRACT od ON INDEX 2 KEY IS to-s PREVIOUS SAME s LOCK DO count-one END-EXTRACT DO restart
     CASE "S2" EXTRACT od ON INDEX 2 KEY IS to-s NEXT SAME s LOCK DO count-one END-EXTRACT DO restart
 )";
     const std::pair<const char*, const char*> places[] = {
@@ -248,7 +249,7 @@ static std::vector<turn> parse(const std::string& text) {
 static std::string random_program(std::mt19937& random) {
     static constexpr std::string_view statements[] = {
         "g", "G", "G", "G-", "n", "N", "N-", "P",  "P-", "F", "F-", "L", "c",  "C",  "u",  "u", "m",
-        "m", "d", "d", "i",  "i", "E", "E-", "S-", "W",  "V", "x",  "Y", "Y-", "W-", "V-", "O"};
+        "m", "d", "d", "i",  "i", "E", "E-", "S-", "W",  "V", "x",  "Y", "Y-", "W-", "V-", "O", "H-"};
     std::string text;
     const bool works = random() % 2;
     if (works) text = "b ";
@@ -314,7 +315,7 @@ struct turns : logged_firm {
             std::string("gnpflc").find(static_cast<char>(what.verb | 0x20)) != std::string::npos;
         EXPECT_TRUE(!reads || order_record(got.k, got.n) == model.fields) << got.k << ' ' << got.n;
         EXPECT_EQ(got.seen,
-                  std::string("esvwzyo").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
+                  std::string("esvwzyoh").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
                       ? model.seen
                       : "");
         return !HasFailure();
