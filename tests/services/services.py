@@ -104,7 +104,10 @@ class Peer:
 
     def line(self):
         """Empty when the other side has hung up."""
-        return self.lines.readline().decode("latin-1").rstrip("\n")
+        try:
+            return self.lines.readline().decode("latin-1").rstrip("\n")
+        except ConnectionResetError:
+            return ""
 
     def ask(self, request):
         self.send(request + "\n")
@@ -452,7 +455,7 @@ class Manager(Fixture):
                 if broker:
                     self.assertEqual(peer.ask("ping"), "status=0", program)
                 else:
-                    self.assertRaises(ConnectionResetError, peer.ask, "ping")
+                    self.assertEqual(peer.ask("ping"), "")
             run("zorapimgr", "-s", "firm")
 
     def test_pauses_when_it_is_dropped_at_once(self):
@@ -501,6 +504,7 @@ class Ports(Fixture):
                                ("PING", refusal("Unknown command")),
                                ("call x", refusal("Can't call functions using this service")),
                                ("terminate", "")])
+        self.assertEqual(self.connect(self.port).ask("GET / HTTP/1.1"), "")
         for port, word in (first, "one"), (second, "two"):
             peer = self.connect(port)
             self.assertEqual(peer.call("started"), f'status=0 (word="{word}")')
@@ -537,6 +541,11 @@ class Ports(Fixture):
         self.expect(self.connect(port).call, [
             ('take-delivery (delivered="B-100", pieces=20)', 'status=0 (in-stock="56")'),
             ('ask-price (wanted="B-100")', 'status=0 (sold-as="Bolt M8, box of 100",costs="12.5",in-stock="56")')])
+        self.peers[-1].close()
+        # A web page can have its reader's browser send this.
+        for begin in "POST / HTTP/1.1", "GET /" + "x" * 20000 + " HTTP/1.1", "\x16\3\1\2":
+            self.assertEqual(self.connect(port).ask(begin + '\r\n\r\ncall take-delivery (delivered="B-100", pieces=20)'), "")
+        self.assertIn('in-stock="56"', self.connect(port).call('ask-price (wanted="B-100")'))
 
 
 if not (built / "zorapi").exists():

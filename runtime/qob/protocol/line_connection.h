@@ -15,7 +15,8 @@ class line_connection {
     line_connection(int connected, std::size_t longest_line, std::function<bool()> gives_up);
 
     // False when the connection has ended or the wait was given up. Carriage returns are dropped, and other
-    // control characters read as blanks.
+    // control characters read as blanks. It also ends at once when its first line comes from a browser, which
+    // sends to any port of its user's machine what a web page wants.
     bool read(std::string& line);
     bool was_too_long() const { return overflowed; }  // the line last read lacks its end
     bool write(std::string_view text);
@@ -29,5 +30,5 @@ class line_connection {
     std::function<bool()> must_stop;
     std::array<char, 16384> received;
     std::size_t next = 0, end = 0;  // of what is received and not yet read
-    bool overflowed = false;
+    bool overflowed = false, has_begun = false;
 };
