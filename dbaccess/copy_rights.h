@@ -4,6 +4,6 @@
 #include "dbaccess/dbaccess.h"
 #include "lib/file_rights.h"
 
-inline mode_t mode_of_copy(const object_info& object) {
-    return mode_of_copy(vername(object) + (object.layout.file_type == 'I' ? ".dat" : ""));
+inline mode_t mode_of_copy(const object_info& object, const std::string& copy) {
+    return mode_of_copy(vername(object) + (object.layout.file_type == 'I' ? ".dat" : ""), copy);
 }

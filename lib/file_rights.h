@@ -39,16 +39,36 @@ inline mode_t mode_of_replaced(const std::string& path) {
     return stat(path.c_str(), &old) == 0 ? old.st_mode & 0666 : mode_of_new_file();
 }
 
-// What others may do at most with a new file that holds records or lines of this one: nothing, where they
-// can't read it. A group other than its folder gives to files was chosen to keep the rest out.
-inline mode_t mode_of_copy(const std::string& source) {
-    struct stat status, folder;
+// For an output that takes the place of another. A colleague may have put that there to read what comes out:
+// only who may read a new file, too, can go on reading and writing his.
+inline bool give_rights_of_replaced(const struct stat& replaced, int file) {
+    struct stat old = replaced, own;
+    if (old.st_uid == geteuid()) return give_rights_of(old, file);
+    if (fstat(file, &own) != 0) return false;
+    const mode_t given = mode_of_new_file();
+    const bool group_reads = given & (own.st_gid == old.st_gid ? S_IRGRP : S_IROTH);
+    old.st_mode &= 0600u | (group_reads ? 060u : 0u) | (given & S_IROTH ? 06u : 0u);
+    old.st_uid = geteuid();
+    return give_rights_of(old, file);
+}
+
+// The group that a new file of that name gets. The folder may have one for all its files.
+inline gid_t group_of_new_file(const std::string& path) {
+    struct stat folder;
+    const bool has_one = stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) == 0 &&
+                         (folder.st_mode & S_ISGID);
+    return has_one ? folder.st_gid : getegid();
+}
+
+// What others may do at most with the new file `copy` that holds records or lines of `source`: nothing, where
+// they can't read that. In another group may be anybody, also those whom the source's own group keeps out.
+inline mode_t mode_of_copy(const std::string& source, const std::string& copy) {
+    struct stat status;
     if (stat(source.c_str(), &status) != 0) return 0666;
-    const bool gives_group = stat((source.substr(0, source.rfind('/') + 1) + '.').c_str(), &folder) == 0 &&
-                             (folder.st_mode & S_ISGID);
-    const bool has_usual_group = status.st_gid == (gives_group ? folder.st_gid : getegid());
-    const bool group_reads = status.st_mode & (has_usual_group ? S_IRGRP : S_IROTH);
-    return 0600u | (group_reads ? 060u : 0u) | (status.st_mode & S_IROTH ? 06u : 0u);
+    const bool group_reads = status.st_mode & S_IRGRP, others_read = status.st_mode & S_IROTH;
+    const bool keeps_group = status.st_gid == group_of_new_file(copy);
+    return 0600u | (group_reads && (keeps_group || others_read) ? 060u : 0u) |
+           (others_read && (keeps_group || group_reads) ? 06u : 0u);
 }
 
 // While one lives, new files get no more than these rights, whatever the user's mask allows.

@@ -102,26 +102,12 @@ enum class content { of_the_file, output };
 
 }  // namespace
 
-// A colleague may have put a file there to read what comes out. Only who may read a new file, too, can go on
-// reading and writing his.
-static mode_t without_new_readers(const struct stat& old, int new_file) {
-    struct stat own;
-    if (fstat(new_file, &own) != 0) return 0600;
-    const mode_t given = mode_of_new_file();
-    const bool group_reads = given & (own.st_gid == old.st_gid ? S_IRGRP : S_IROTH);
-    return old.st_mode & (0600u | (group_reads ? 060u : 0u) | (given & S_IROTH ? 06u : 0u));
-}
-
 static bool take_over_rights(int file, const std::string& path, mode_t new_mode, content kind) {
     struct stat old;
     if (stat(path.c_str(), &old) != 0)
         return fstat(file, &old) == 0 && fchmod(file, old.st_mode & new_mode) == 0;
     if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return false;
-    if (kind == content::output && old.st_uid != geteuid()) {
-        old.st_mode = without_new_readers(old, file);
-        old.st_uid = geteuid();
-    }
-    return give_rights_of(old, file);
+    return kind == content::output ? give_rights_of_replaced(old, file) : give_rights_of(old, file);
 }
 
 // New room on the disk is taken first, and given back when there is not enough.

@@ -128,7 +128,10 @@ void record_writer::find_replaced() {
 
 // An indexed file is made for its user alone: a colleague may have put one there, open to himself.
 bool record_writer::take_rights() const {
-    if (plain) return !replaced || give_rights_of(*replaced, plain->descriptor()) || fail(errno);
+    if (plain) {
+        const auto give = plan.is_conversion ? give_rights_of : give_rights_of_replaced;
+        return !replaced || give(*replaced, plain->descriptor()) || fail(errno);
+    }
     struct stat rights, own;
     if (replaced) rights = *replaced;
     if (!replaced && fstat(claim->descriptor(), &rights) != 0) return fail(errno);
@@ -152,7 +155,7 @@ bool record_writer::create() {
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
     if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
     const std::string extension = plan.source.layout.file_type == 'I' ? ".dat" : "";
-    const narrower_mask mask(mode_of_copy(plan.source.file + extension));
+    const narrower_mask mask(mode_of_copy(plan.source.file + extension, target.path()));
     const std::string old = target.path() + (is_indexed ? ".dat" : "");
     if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
     if (!(is_indexed ? claim : plain).emplace(target.path())) return fail(errno);

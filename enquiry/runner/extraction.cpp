@@ -9,6 +9,7 @@
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
 #include "lib/values/value_stack.h"
+#include "spool/spool.h"
 
 namespace {
 
@@ -40,6 +41,15 @@ static std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
         case output_format::bars: return make_extern(columns, separated_by::bars, run.shown_name());
         case output_format::spreadsheet: return initiate_excel(columns, enquiry.sheet_name);
         default: return make_xtr(columns, run.is_debug, run.extract);
+    }
+}
+
+static std::string place_of_result() {
+    if (run.html != html_form::none) return run.html_file;
+    switch (enquiry.format) {
+        case output_format::commas: return extern_file(separated_by::commas, run.shown_name());
+        case output_format::bars: return extern_file(separated_by::bars, run.shown_name());
+        default: return report_directory();
     }
 }
 
@@ -121,7 +131,7 @@ void extract_no_rows() {
 void extract() {
     def_cmp_collate = cmp_collating;
     io_reads_ahead = enquiry.statement().kind == statement_kind::select;
-    open_data();
+    open_data(place_of_result());
     for (query_head& head : enquiry.heads) {
         join_objs(head);
         open_cursors(head);

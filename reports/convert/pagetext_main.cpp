@@ -24,7 +24,7 @@ static std::string convert(const std::string& html_name, const std::string& text
     std::ifstream html("/proc/self/fd/" + std::to_string(found.get()));
     if (!html) return unreadable;
     if (text_name.empty()) return "Can't find txt file name.";
-    const narrower_mask mask(mode_of_copy(html_name));
+    const narrower_mask mask(mode_of_copy(html_name, text_name));
     named_output text;
     if (!text.open(text_name)) return "Can't open " + text_name + " to write.";
     const auto write = [&](std::string_view page) { return write_all(text.descriptor(), page); };

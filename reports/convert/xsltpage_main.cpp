@@ -233,7 +233,7 @@ int main(int argc, char** argv) {
         std::fputs("Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n", stderr);
         return 1;
     }
-    const narrower_mask mask(mode_of_copy(given.report));
+    const narrower_mask mask(mode_of_copy(given.report, given.page));
     named_output page;
     return page.open(given.page) ? transform(given, page) : complain("create", given.page);
 }

@@ -95,9 +95,9 @@ static std::string changed_lines(const object_info& object, const std::uint8_t* 
 }
 
 // It is as private as the most private file whose records it may come to hold.
-static mode_t mode_of_new() {
+static mode_t mode_of_new(const std::string& path) {
     mode_t widest = 0666;
-    for (const audited_object& audited : prg->audits) widest &= mode_of_copy(*audited.object);
+    for (const audited_object& audited : prg->audits) widest &= mode_of_copy(*audited.object, path);
     return widest;
 }
 
@@ -134,7 +134,7 @@ struct audit_file {
     int open(const std::string& path) const {
         for (const io_mode create : {io_mode{0}, mode_create | mode_keep, io_mode{0}}) {
             std::optional<narrower_mask> mask;
-            if (create) mask.emplace(mode_of_new());
+            if (create) mask.emplace(mode_of_new(path));
             errno = iserrno = 0;
             const int opened = io_text({.op = io_op::open, .mode = mode | create, .path = path});
             if (opened >= 0 || (errno != ENOENT && errno != EEXIST && iserrno != ENOENT && iserrno != EEXIST))

@@ -3,7 +3,7 @@
 # device, with a file that may only be read, and with what stood in it when the disk is full or the program is killed
 # half way. And what a new one lets others see of private files. What the painters, the enquiry builder and mail save is tried with their screens, indexed files with the kit.
 . "$(dirname "$0")/helpers.sh"
-export ZORDICT=$work/firm ZORLANGDIR=$work ZORLANGUAGE=de LC_ALL=C
+export OUT=out ZORDICT=$work/firm ZORLANGDIR=$work ZORLANGUAGE=de LC_ALL=C
 
 # --- something for all of them to read
 mkdir in && cd in || exit 1
@@ -15,7 +15,7 @@ program make "$items PROCEDURE main OPEN items CREATE SET what = \"a thing\" FOR
 program report "$items PROCEDURE main REPORT FILE \"out\" NO-XML NO-MESSAGE $print_items"
 program lines "$items OBJECT result TYPE TEXT FILE \"out\" RECORD what END-RECORD
     PROCEDURE main OPEN result TRUNCATE PERMANENT EXTRACT items INSERT result END-EXTRACT END-PROCEDURE"
-program audited "$items PROCEDURE main AUDIT items TO \"out\" GET items FIRST LOCK DELETE items END-PROCEDURE"
+program audited "$items PROCEDURE main AUDIT items TO \"\$OUT\" GET items FIRST LOCK DELETE items END-PROCEDURE"
 {
     ZORXMLREPORTS=yes zorspl -b make && zordict create "$ZORDICT" && zordict load "$ZORDICT" make.op6 &&
         xsltpage -Q -IN paper.xml -OUT paper.html && zorcmpnls make
@@ -100,10 +100,29 @@ out         zorspl -b audited
 lines.log   zorspl -bl lines
 END
 
+# The group that may read them isn't the one that the new file gets from its folder.
+while read -r rights wanted line; do
+    [ "$(id -u)" = 0 ] || break
+    try "chmod $rights items.* paper.*; install -d -g 1 -m 2775 far" "(umask 002; $line)"
+    check "$line, of files with mode $rights, for another group" "$status $(stat -c %a try/far/* | sort -u)" "0 $wanted"
+done << 'END'
+660 600  zorsql -b -H far/out list
+660 600  REPORTDIR=far zorsql -b print
+660 600  xsltpage -Q -IN paper.xml -OUT far/out
+660 600  pagetext -t paper.html far/out
+660 600  zorprint -t paper.xml far/out
+660 600  zorcopy -bpt items - far/out
+660 600  OUT=far/out zorspl -b audited
+664 664  pagetext -t paper.html far/out
+604 600  pagetext -t paper.html far/out
+END
+
 # Whoever may read a new file keeps what a colleague has allowed him.
 for rights in 022:666 077:600; do
     [ "$(id -u)" = 0 ] || break
-    try 'echo old > out; chmod 666 out; chown 1234 out' "(umask ${rights%:*}; pagetext -t paper.html out)"
-    check "a colleague's file, umask ${rights%:*}" "$status $(stat -c %a try/out)" "0 ${rights#*:}"
+    for line in 'pagetext -t paper.html out' 'zorcopy -bpt items - out'; do
+        try 'echo old > out; chmod 666 out; chown 1234 out' "(umask ${rights%:*}; $line)"
+        check "$line, over a colleague's file, umask ${rights%:*}" "$status $(stat -c %a try/out)" "0 ${rights#*:}"
+    done
 done
 exit $failed

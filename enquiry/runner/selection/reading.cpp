@@ -27,11 +27,11 @@ static bool is_changed(const query_object& object) {
 }
 
 // For the rest of the run, and for the generator that follows it: what they write holds records of these.
-static void narrow_mask() {
-    for (const object_info& file : files.objects) umask(umask(077) | (0666 & ~mode_of_copy(file)));
+static void narrow_mask(const std::string& result) {
+    for (const object_info& file : files.objects) umask(umask(077) | (0666 & ~mode_of_copy(file, result)));
 }
 
-void open_data() {
+void open_data(const std::string& result) {
     files.objects = std::vector<object_info>(enquiry.objects.size());
     object_info* file = files.objects.data();
     for (query_object& object : enquiry.objects) {
@@ -47,7 +47,7 @@ void open_data() {
     for (query_object& object : enquiry.objects)
         if (open_file(*object.file, std::nullopt, is_changed(object) ? 0u : open_read_only) != 0)
             ioerror("OPEN", object.file, -1);
-    narrow_mask();
+    narrow_mask(result);
 }
 
 void close_data() {

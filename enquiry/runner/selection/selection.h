@@ -8,7 +8,7 @@
 #include "enquiry/runner/query.h"
 
 // reading.cpp
-void open_data();
+void open_data(const std::string& result);  // the file or folder/ where the rows will stand
 void close_data();
 void open_cursors(query_head& head);  // along its plan
 // Calls `take` for each combination that passes, until it returns false.
