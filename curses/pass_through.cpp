@@ -15,7 +15,13 @@ static int put_byte(int byte) {
     return std::fputc(byte, stdout);
 }
 
-static std::string end_of_paper;  // what the printer got last
+static std::string end_of_paper;  // what the printer got last, as the terminal looks at it
+
+// Of the line's flow control. The terminal finds its mark also with these in between.
+static bool is_passed_over(char byte) {
+    constexpr char go_on = 0x11, stop = 0x13;
+    return byte == '\0' || byte == go_on || byte == stop;
+}
 
 // Reports come from others. What ends the pass-through would leave the rest of its text to the terminal,
 // which obeys it; so its last byte is left out, also when it comes in pieces.
@@ -25,13 +31,14 @@ static std::string for_printer(std::string_view bytes) {
         marks = {cur_term->str("mc4")};
         if (marks[0].starts_with("\33[")) marks.push_back('\x9B' + marks[0].substr(2));  // the same in 8 bits
     }
-    std::string text = end_of_paper;
+    std::string text = end_of_paper, paper;
     for (const char byte : bytes) {
+        paper += byte;
+        if (is_passed_over(byte)) continue;
         text += byte;
         for (const std::string& mark : marks)
-            if (text.ends_with(mark)) text.pop_back();
+            if (text.ends_with(mark)) text.pop_back(), paper.pop_back();
     }
-    const std::string paper = text.substr(end_of_paper.size());
     constexpr std::size_t longest_mark = 16;
     end_of_paper = text.substr(text.size() - std::min(text.size(), longest_mark));
     return paper;
