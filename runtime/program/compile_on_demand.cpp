@@ -34,6 +34,15 @@ static std::string source_of(const std::string& table, compile_reason reason) {
     return access(source.c_str(), R_OK) == 0 ? source : std::string();
 }
 
+// Such a program defines its objects by itself, though the dictionary may have them too: with that it would be
+// refused.
+static bool was_compiled_without_dictionary(const std::string& table) {
+    const auto image = read_image(table);
+    table_view view;
+    if (!image || view_table(image->bytes, view) == table_status::not_a_table) return false;
+    return image->bytes.size() >= op_header::size && get(image->bytes.data(), op_header::h_dict1) == 0;
+}
+
 static const char* reason_text(compile_reason reason) {
     switch (reason) {
         case compile_reason::unusable: return text_of(runtime_text::table_unusable);
@@ -62,7 +71,7 @@ bool compile_on_demand(const std::string& table, compile_reason reason) {
     if (source.empty() || !user_agrees(source, reason)) return false;
     tmp_end_disp_int();
     const std::string compiler = talvendir + "bin/zorcmp";
-    const int status = fexecw(compiler, {compiler, "-s", source});
+    const int status = fexecw(compiler, {compiler, was_compiled_without_dictionary(table) ? "-sn" : "-s", source});
     if (status == -1) {
         message("Can't execute TALVEN-4GL compiler");
         return false;

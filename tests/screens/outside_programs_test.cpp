@@ -80,3 +80,16 @@ TEST(outside_programs, are_offered_to_the_compiler_only_when_their_own_source_is
         user.wait_for_end();
     }
 }
+
+TEST(outside_programs, are_compiled_again_without_the_dictionary_as_before) {
+    const screen_program site(R"(
+        OBJECT cust TYPE ISAM FILE "cust" RECORD cust-name PIC X(9) END-RECORD KEY cust-name
+        PROCEDURE main ACCEPT cust-name @ 3,10 TITLE "Waiting" END-PROCEDURE)");
+    site.run("zordict create firm && zordict load firm main.op6 && touch -d '1 Jan 2001' main.op6");
+    terminal user = site.start("main", {.environment = {{"ZORDICT", "firm"}}});
+    user.wait_for("OUT OF DATE");
+    user.type("y\r");
+    user.wait_for("Waiting");
+    user.hang_up();
+    user.wait_for_end();
+}
