@@ -33,7 +33,6 @@ using std::chrono::milliseconds;
 constexpr milliseconds for_ever{-1};
 constexpr milliseconds sequence_wait{3000};  // Escape is a key once nothing has followed it for this long
 constexpr milliseconds burst_wait{50};       // between the bytes that a terminal sends for one key
-constexpr milliseconds typing_gap{400};      // at most between two keys that are typed in one go
 constexpr milliseconds typing_pause{1500};   // longer than between two keys of somebody who is typing
 
 // clang-format off

@@ -36,6 +36,7 @@ extern std::chrono::steady_clock::time_point last_key_at;
 // While this is set, what is typed in one go has to be an answer, which may be shortened. If it isn't, the
 // read ends as after a signal, and the next one begins with the same keys.
 extern bool (*is_answer)(std::string& typed);
+inline constexpr std::chrono::milliseconds typing_gap{400};  // at most between two keys typed in one go
 void drop_keys_until_pause();  // as flushinp, with those that follow without one
 
 // For a reader without a terminal description: one byte of standard input; -1 at its end, after an error, or

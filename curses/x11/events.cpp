@@ -2,8 +2,14 @@
 #include <X11/Xutil.h>
 #include <X11/keysym.h>
 
+#include <poll.h>
+
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <string>
 #include <utility>
 
 #include "curses/internal.h"
@@ -17,6 +23,7 @@ static bool enter_follows;        // a click on Y or N is a whole answer
 static unsigned pressed_buttons;  // whose release is still to come
 static bool is_selecting;
 static std::optional<cell_place> dragged_to;
+static std::deque<int> held;  // keys that were typed in one go, and not read yet
 
 constexpr std::pair<KeySym, int> keys_without_text[] = {
     {XK_Home, KEY_HOME},     {XK_Left, KEY_LEFT},    {XK_Up, KEY_UP},       {XK_Right, KEY_RIGHT},
@@ -152,6 +159,7 @@ void x_check_events() {
 void x_drop_keys() {
     if (!x_windows) return;
     enter_follows = false;
+    held.clear();
     x_drop_paste();
     pressed_buttons = 0;
     is_selecting = false;
@@ -165,8 +173,7 @@ int x_descriptor() {
     return ConnectionNumber(x_term.display);
 }
 
-int x_getchar() {
-    if (!x_windows) return no_key;
+static int wait_for_key() {
     if (std::exchange(enter_follows, false)) return enter;
     x_term.cursor = cell_place{curscr->cur_row, curscr->cur_col};
     for (;;) {
@@ -184,4 +191,47 @@ int x_getchar() {
         XNextEvent(x_term.display, &event);
         if (const int key = take(event)) return key;
     }
+}
+
+static int key_typed_at_once() {
+    using clock = std::chrono::steady_clock;
+    if (std::exchange(enter_follows, false)) return enter;
+    if (const int key = next_pasted_key()) return key;
+    for (const auto end = clock::now() + typing_gap; !x_term.is_lost;) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - clock::now()).count();
+        pollfd input{x_descriptor(), POLLIN, 0};
+        if (XPending(x_term.display) == 0 && (left <= 0 || poll(&input, 1, static_cast<int>(left)) == 0))
+            return no_key;
+        XEvent event;
+        if (x_term.is_lost || XPending(x_term.display) == 0) continue;
+        XNextEvent(x_term.display, &event);
+        if (const int key = take(event)) return key;
+    }
+    return no_key;
+}
+
+// As the terminal's reader: false when it is no answer, or nothing came.
+static bool take_answer() {
+    constexpr std::size_t longest = 1000;  // a key may be stuck
+    constexpr char escape = '\033';        // with which a terminal's other keys begin
+    int key = wait_for_key();
+    if (key == NO_KEY) return false;
+    std::string typed;
+    for (; key != no_key && held.size() < longest; key = key_typed_at_once()) {
+        held.push_back(key);
+        typed += key <= UINT8_MAX ? static_cast<char>(key) : escape;
+    }
+    const bool is_whole = is_answer(typed);
+    held.resize(typed.size());
+    if (!is_whole) errno = EINTR;
+    return is_whole;
+}
+
+int x_getchar() {
+    if (!x_windows) return no_key;
+    if (held.empty() && !is_answer) return wait_for_key();
+    if (held.empty() && !take_answer()) return NO_KEY;
+    const int key = held.front();
+    held.pop_front();
+    return key;
 }

@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "tests/support/screen_program.h"
 
@@ -140,6 +141,30 @@ TEST_F(x_window, takes_a_customer_by_keys_pointer_and_menu_bar_and_widens) {
     EXPECT_EQ(shell.wait_for_end(), 0);
     EXPECT_EQ(shell.bytes(), "");
     EXPECT_EQ(program.run_batch("listing"), "Ann         Lausanne\n");
+}
+
+TEST_F(x_window, takes_nothing_typed_for_a_field_as_the_answer_to_a_call) {
+    terminal shell = start();
+    await_form();
+    const auto middle = [&] {
+        std::vector<colours> column;
+        for (int row = 6; row < 22; ++row) column.push_back(colours_at(row, 40));
+        return column;
+    };
+    const auto before = middle();
+    const std::string process = std::to_string(shell.process());
+    program.run(R"(python3 -c 'import ctypes, struct
+calls = ctypes.CDLL(None)
+queue = calls.msgget()" +
+                process + R"( | 0x4D000000, 0o1666)
+calls.msgsnd(queue, struct.pack("q", 2) + b"otto", 4, 0)' && zornotify )" + process + " USR2");
+    await("the question", [&] { return middle() != before; });
+    act("type 'Young'");
+    act("key Return B e r n Return" + pointer_to(24, 4) + "click 1");  // Y
+    await("the wide screen", [&] { return width() == 132 * cell_width + 2; });
+    act(pointer_to(10, 10) + "click 2");
+    EXPECT_EQ(shell.wait_for_end(), 0);
+    EXPECT_EQ(program.run_batch("listing"), "Young       Bern\n");
 }
 
 TEST_F(x_window, takes_its_colours_from_the_environment_and_is_whole_after_being_hidden) {
