@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <map>
+#include <optional>
 
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
@@ -31,32 +32,26 @@ bool lets_others(const struct stat& status, mode_t permission) {
     return (status.st_mode & for_all) || ((status.st_mode & for_group) && has_others(status.st_gid));
 }
 
-bool is_reached_by_others(const std::string& directory) {
-    std::error_code error;
-    struct stat status {};
-    for (std::filesystem::path place = std::filesystem::canonical(directory, error); !error;
-         place = place.parent_path()) {
-        if (stat(place.c_str(), &status) != 0 || !lets_others(status, S_IXOTH)) return false;
-        if (place == place.parent_path()) return true;
-    }
-    return false;
-}
-
 static bool is_the_users(const struct stat& status) {
     return status.st_uid == geteuid() || status.st_uid == 0;
 }
 
-// Whether nobody else comes to the directory, whatever its own mode says: it lies in a closed one of his.
-static bool is_for_user_alone(const std::string& directory) {
+// Whether a closed directory, this one or any above it, keeps others out; one of the user's own, if only such
+// count. Nothing when that can't be told.
+static std::optional<bool> are_others_stopped(const std::string& directory, bool by_the_users) {
     std::error_code error;
     struct stat status {};
     for (std::filesystem::path place = std::filesystem::canonical(directory, error); !error;
          place = place.parent_path()) {
-        if (stat(place.c_str(), &status) != 0) return false;
-        if (is_the_users(status) && !lets_others(status, S_IXOTH)) return true;
+        if (stat(place.c_str(), &status) != 0) return std::nullopt;
+        if (!lets_others(status, S_IXOTH) && (!by_the_users || is_the_users(status))) return true;
         if (place == place.parent_path()) return false;
     }
-    return false;
+    return std::nullopt;
+}
+
+bool is_reached_by_others(const std::string& directory) {
+    return are_others_stopped(directory, false) == false;
 }
 
 static std::string directory_of(const std::string& path) {
@@ -70,7 +65,7 @@ static bool is_closed(const std::string& path, mode_t safe_mode) {
     if (!lets_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
     if (status.st_mode & S_IWOTH) return false;  // others may have written it elsewhere
     const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
-    return !has_other_name && is_for_user_alone(directory_of(path));
+    return !has_other_name && are_others_stopped(directory_of(path), true) == true;
 }
 
 static std::string real_name(const std::string& path) {
