@@ -16,6 +16,10 @@ inline constexpr char net_service[] = "zorserver";
 inline constexpr int net_default_server = 6996;  // all data of the program is there
 inline constexpr int net_named_server = 6997;    // only files whose names begin with the host
 
+// The answer to a log-in is 0 or an error number, or for a user who asks for it this word and a question
+// (server_proof.h), for which he sends his proof, its length first.
+inline constexpr int net_question = 6999;
+
 struct net_request_head {
     static constexpr be16_at operation{0}, handle{2};
     static constexpr be16_at mode{4};    // its low bits, or the file type of an operation without a handle

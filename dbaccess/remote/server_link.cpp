@@ -141,12 +141,17 @@ static std::string server_key(const passwd& user, std::string_view host) {
     return key.empty() ? find_server_key(path, user.pw_uid, host) : key;
 }
 
-// What that server needs to believe the user; empty without a key for it.
-static std::string login_proof(const passwd& user, std::string_view host) {
-    const std::string key = server_key(user, host);
+// What that server needs to believe the user.
+static bool answer_question(const passwd& user, std::string_view host) {
+    std::string question(question_size, ' ');
+    net_recv({reinterpret_cast<std::uint8_t*>(question.data()), question.size()});
     socket_ends ends;
-    if (key.empty() || !get_socket_ends(net_slots[net_slot].socket, ends)) return {};
-    return ' ' + make_login_proof(key, user.pw_name, std::time(nullptr), ends.own, ends.peer);
+    if (!get_socket_ends(net_slots[net_slot].socket, ends)) return false;
+    net_bytes answer;
+    put_login_text(answer, make_login_proof(server_key(user, host), user.pw_name + (' ' + question),
+                                            std::time(nullptr), ends.own, ends.peer));
+    net_send(answer);
+    return true;
 }
 
 // On this host a colleague may have taken the port while the server was away.
@@ -175,17 +180,23 @@ static int net_login(std::string_view host) {
     net_put_word(message, use_network != 0 && net_slot == 0 ? net_default_server : net_named_server);
     if (user && user_group) {
         put_login_text(message, user->pw_name);
-        put_login_text(message, user_group->gr_name + login_proof(*user, host));
+        const bool has_key = !server_key(*user, host).empty();
+        put_login_text(message, user_group->gr_name + (has_key ? std::string(" ") + login_asks : ""));
         put_login_text(message, node_and_terminal());
     }
     endpwent();
     endgrent();
     if (!user || !user_group) return EACCES;
     net_send(message);
-    if (const int refusal = await_answer(net_slots[net_slot].socket)) return refusal;
-    std::array<std::uint8_t, 2> status;
-    net_recv(status);
-    if (const int refusal = get_be16(status.data())) return refusal;
+    const auto receive_status = [] {
+        if (const int refusal = await_answer(net_slots[net_slot].socket)) return refusal;
+        std::array<std::uint8_t, 2> status;
+        net_recv(status);
+        return int{get_be16(status.data())};
+    };
+    int refusal = receive_status();
+    if (refusal == net_question) refusal = answer_question(*user, host) ? receive_status() : EACCES;
+    if (refusal != 0) return refusal;
     const local_peer server = find_local_peer(net_slots[net_slot].socket);
     return server.found && !server.may_serve(getuid()) ? EACCES : 0;
 }

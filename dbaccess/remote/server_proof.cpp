@@ -9,6 +9,8 @@
 
 #include <array>
 #include <charconv>
+#include <cstdlib>
+#include <span>
 #include <sstream>
 
 #include "lib/descriptor.h"
@@ -42,6 +44,18 @@ std::string find_server_key(const std::string& path, uid_t owner, std::string_vi
     return {};
 }
 
+static std::string hex_text(std::span<const unsigned char> bytes) {
+    std::string text;
+    for (const unsigned char byte : bytes) text += text_format("%02x", unsigned{byte});
+    return text;
+}
+
+std::string make_login_question() {
+    std::array<unsigned char, question_size / 2> bytes;
+    if (getentropy(bytes.data(), bytes.size()) != 0) std::abort();  // no system of today lacks it
+    return hex_text(bytes);
+}
+
 static std::string end_text(const sockaddr_in& end) {
     return text_format("%08x:%u", ntohl(end.sin_addr.s_addr), unsigned{ntohs(end.sin_port)});
 }
@@ -55,9 +69,7 @@ std::string make_login_proof(std::string_view key, std::string_view user, std::i
     unsigned length = 0;
     HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()),
          reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest.data(), &length);
-    std::string proof = moment + ' ';
-    for (unsigned i = 0; i < length; ++i) proof += text_format("%02x", unsigned{digest[i]});
-    return proof;
+    return moment + ' ' + hex_text(std::span(digest).first(length));
 }
 
 bool is_login_proof(std::string_view proof, std::string_view key, std::string_view user, std::int64_t now,

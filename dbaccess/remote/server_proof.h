@@ -1,7 +1,9 @@
 // How a user and a file server on another host prove to each other who they are. They share a key; what
 // travels is a proof made with it from the user's name, or the service's, the time and the addresses and
-// ports of both ends. So it fits no other connection and no later one. See dbutil/server/file_server.h for
-// the files that hold the keys.
+// ports of both ends. So it fits no other connection. Who listens while the server is away could show a
+// user's proof to the real one within its minute, from the same port. So a user who writes `login_asks` in its
+// place is asked a question first, and makes the proof from his name, a blank and that. See
+// dbutil/server/file_server.h for the files that hold the keys.
 #pragma once
 
 #include <sys/types.h>
@@ -14,6 +16,10 @@
 
 inline constexpr std::int64_t proof_lifetime = 60;           // seconds, either way
 inline constexpr char user_key_file[] = "/.zorserver.keys";  // in the user's home directory: host and key
+
+inline constexpr char login_asks[] = "?";
+inline constexpr std::size_t question_size = 32;
+std::string make_login_question();  // never the same
 
 // The key behind a name in a file of lines "NAME KEY". None when there is no such line, when the key is too
 // short to be one, or when anybody but the file's owner can read it.

@@ -84,7 +84,15 @@ static void answer(int word, const_bytes behind = {}) {
 
 static std::string client_key;  // from another host
 
-// `login` is what follows the path: "USER TIME PROOF".
+static std::string read_text(const char* fault) {
+    const int length = read_short();
+    if (length < 1 || length > ship_longest_path) fail(fault);
+    std::string text(static_cast<std::size_t>(length), '\0');
+    slave_read({reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
+    return text;
+}
+
+// `login` is what follows the path: "USER TIME PROOF", or "USER ?" for a proof that answers a question.
 static bool is_admitted(std::string_view login) {
     if (const local_peer peer = find_local_peer(client); peer.found)
         return peer.connected && is_trusted_with_logs(peer.owner);
@@ -92,9 +100,15 @@ static bool is_admitted(std::string_view login) {
     socket_ends ends;
     if (blank == login.npos || !get_socket_ends(client, ends)) return false;
     const std::string user(login.substr(0, blank));
+    std::string speaker = user, proof(login.substr(blank + 1));
+    if (proof == login_asks) {
+        const std::string question = make_login_question();
+        answer(ship_question, {reinterpret_cast<const std::uint8_t*>(question.data()), question.size()});
+        proof = read_text("bad proof from slave");
+        speaker += ' ' + question;
+    }
     client_key = find_server_key(talvenlib + "zorserver.keys", 0, user);
-    return is_login_proof(login.substr(blank + 1), client_key, user, std::time(nullptr), ends.peer,
-                          ends.own) &&
+    return is_login_proof(proof, client_key, speaker, std::time(nullptr), ends.peer, ends.own) &&
            is_trusted_with_logs(user);
 }
 
@@ -222,14 +236,11 @@ class shipped_log {
 }  // namespace
 
 static shipped_log open_requested_log() {
-    const int length = read_short();
-    if (length < 1 || length > ship_longest_path) fail("bad log file name from slave");
-    std::string text(static_cast<std::size_t>(length), '\0');
-    slave_read({reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
-    end_login_time();
+    const std::string text = read_text("bad log file name from slave");
     const std::size_t path_end = std::min(text.find('\0'), text.size());
     shipped_log log(text.substr(0, path_end));
     const bool admitted = is_admitted(std::string_view(text).substr(std::min(path_end + 1, text.size())));
+    end_login_time();
     if (const int error = admitted ? log.open() : EACCES) log.refuse(error, error);
     answer(ship_ok);
     return log;

@@ -1,7 +1,8 @@
 // What a mirror (zorroll -m) and its master's log server (zorcplog) say to each other. Words and longs are
 // signed and big-endian, of 2 and 4 bytes. The mirror opens with a word that tells the length of the log's
 // path, and the path; from another host a zero byte, his user's name, a blank and a proof (server_proof.h)
-// count as its end. The answer is 0 or an error number. Then each request is a word, and is answered by one.
+// count as its end. The answer is 0 or an error number, or for a user who asks for it `ship_question` and a
+// question; his proof follows, its length first, and gets the answer. Then each request is a word, and is answered by one.
 // From another host the mirror first has the master prove that he knows the user's key, too.
 #pragma once
 
@@ -28,6 +29,7 @@ enum log_ship_answer {
     ship_failed = -1,
     ship_reset = -2,  // the log has been begun anew, and the next record is its first
 };
+inline constexpr int ship_question = 0x7000;
 inline constexpr int ship_quiet_seconds = 10;
 inline constexpr int ship_patience_seconds = 60;  // for each read and write
 

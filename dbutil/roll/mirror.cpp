@@ -82,12 +82,18 @@ static bool seek(std::uint64_t offset) {
 
 // --- the connection
 
-// With the user's proof, when he has a key for the master.
-static std::string opening_text() {
+static int ask_with(const std::string& text) {
+    return ask(static_cast<int>(text.size()),
+               {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+}
+
+static int answer_question() {
+    std::string question(question_size, ' ');
     socket_ends ends;
-    if (user_key.empty() || !get_socket_ends(connection.get(), ends)) return options.log;
-    return options.log + '\0' + user_name + ' ' +
-           make_login_proof(user_key, user_name, std::time(nullptr), ends.own, ends.peer);
+    if (ship_read(connection.get(), {reinterpret_cast<std::uint8_t*>(question.data()), question.size()}) != 0 ||
+        !get_socket_ends(connection.get(), ends))
+        throw connection_lost{};
+    return ask_with(make_login_proof(user_key, user_name + ' ' + question, std::time(nullptr), ends.own, ends.peer));
 }
 
 // Any user of the master's machine can listen there while the master doesn't, and what he sends would be done
@@ -113,10 +119,10 @@ static void connect_to_master() {
         throw master_unreachable{};
     }
     if (reconnecting) show_reconnected();
-    const std::string text = opening_text();
-    const const_bytes bytes{reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-    const int error =
-        text.size() > ship_longest_path ? ENAMETOOLONG : ask(static_cast<int>(text.size()), bytes);
+    std::string text = options.log;
+    if (!user_key.empty()) text += '\0' + user_name + ' ' + login_asks;
+    int error = text.size() > ship_longest_path ? ENAMETOOLONG : ask_with(text);
+    if (error == ship_question) error = answer_question();
     if (error == 0 && is_master()) return;
     if (error == 0)
         tell("ERROR: Who answers on the master machine has not proved to be the master");

@@ -52,11 +52,19 @@ static std::string doubt(const account& user, const std::string& group_and_proof
     const std::string key_file = talvenlib + "zorserver.keys";
     const std::string key = find_server_key(key_file, 0, user.name);
     if (key.empty()) return "no key for him in '" + key_file + "', which must be root's and of mode 600";
-    const std::time_t now = std::time(nullptr);
-    if (!is_login_proof(std::string_view(group_and_proof).substr(proof + 1), key, user.name, now, ends.peer,
-                        ends.own))
+    std::string given = group_and_proof.substr(proof + 1), speaker = user.name;
+    if (given == login_asks) {
+        const std::string question = make_login_question();
+        net_bytes message;
+        net_put_word(message, net_question);
+        net_put(message, {reinterpret_cast<const std::uint8_t*>(question.data()), question.size()});
+        server_write_net(message);
+        given = read_login_text();
+        speaker += ' ' + question;
+    }
+    if (!is_login_proof(given, key, speaker, std::time(nullptr), ends.peer, ends.own))
         return "the keys of both ends differ, or their clocks by more than a minute";
-    server_state.proof = make_login_proof(key, net_service, now, ends.own, ends.peer);
+    server_state.proof = make_login_proof(key, net_service, std::time(nullptr), ends.own, ends.peer);
     return "";
 }
 
@@ -75,6 +83,7 @@ static int log_in(const std::string& name, const std::string& group_and_proof) {
     user_entry registration;
     if (get_zor_user(name, registration) != 0) return refuse(name, "he has no line in lib/zoruser");
     if (const std::string why = doubt(*user, group_and_proof); !why.empty()) return refuse(name, why);
+    end_login_time();
     const std::string& directory =
         server_state.data_directory.empty() ? user->home : server_state.data_directory;
     if (const int error = become(*user, most_groups); error != 0)
@@ -94,7 +103,6 @@ void validate_user() {
     const std::string name = read_login_text().substr(0, longest_name);
     const std::string group_and_proof = read_login_text();
     const std::string node_and_terminal = read_login_text();
-    end_login_time();
     const std::size_t mark = node_and_terminal.find('!');
     if (mark != std::string::npos && mark + 1 < node_and_terminal.size()) set_utab_tty(node_and_terminal);
     const int status = log_in(name, group_and_proof);
