@@ -70,10 +70,13 @@ static bool is_unchanged(const struct stat& before) {
 }
 
 // Whoever may write a file, such as lib/error.log, can give it another name, where its owner would vouch for
-// what he has put there.
+// what he has put there. In a folder of that owner it is his all the same, as beside a backup's hard links: who
+// may write there counts among the log's writers.
 static bool may_be_borrowed(const std::string& path) {
-    struct stat file;
-    return stat(path.c_str(), &file) == 0 && file.st_nlink > 1 && (file.st_mode & (S_IWGRP | S_IWOTH));
+    struct stat file, folder;
+    return stat(path.c_str(), &file) == 0 && file.st_nlink > 1 && (file.st_mode & (S_IWGRP | S_IWOTH)) &&
+           (stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) != 0 ||
+            folder.st_uid != file.st_uid);
 }
 
 // Why a database was passed over. At the system's start nobody may see the output: the logs get it later.

@@ -122,12 +122,12 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     }
 
     site().as("carl", "sed -i /locked/d .zor_db && mv kept notes.dat");
-    EXPECT_HOLDS(site().run("chmod g+w .zor_db; ln .zor_db other; zorroll -c; rm other"),
+    EXPECT_HOLDS(site().run("chmod g+w .zor_db; ln .zor_db other; chown ann .; zorroll -c; chown carl ."),
                  "is a hard link - ignored");
     site().run(
         "install -d -o carl -g books -m 2770 ../second; mv notes.dat ../second; ln -s ../second/notes.dat .");
-    EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
-    site().run("mv ../second/notes.dat .");
+    EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back") << "beside a backup's links";
+    site().run("rm other; mv ../second/notes.dat .");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
 
     site().as("ann", "rm zorroll.log* && ln -s nowhere zorroll.log");
@@ -853,6 +853,28 @@ TEST_F(rights, nor_does_anybody_for_a_machine_elsewhere) {
                               "'ZORSERVER=10.9.0.1 zorspl -b 0 read_notes' 2>&1; true";
     site().as("root", "zorserver .");
     EXPECT_EQ(site().run(reads), std::string(open_door) + '\n');
+    // What somebody has heard who listened there counts no second time.
+    EXPECT_EQ(site().run("nsenter -n -t " + there + R"( python3 - << 'END'
+import hashlib, hmac, socket, struct, time
+def text(words): return struct.pack('>H', len(words)) + words.encode()
+answer = None
+for again in range(2):
+    server = socket.socket()
+    server.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    server.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack('ii', 1, 0))
+    server.bind(('10.9.0.2', 40000))
+    server.connect(('10.9.0.1', 6996))
+    server.send(struct.pack('>H', 6996) + text('carl') + text('books ?') + text('there'))
+    question = server.recv(34, socket.MSG_WAITALL)[2:].decode()
+    now = str(int(time.time()))
+    said = '\n'.join(['carl ' + question, now, '0a090002:40000', '0a090001:6996']).encode()
+    answer = answer or text(now + ' ' + hmac.new(b'k' * 64, said, hashlib.sha256).hexdigest())
+    server.send(answer)
+    print(int.from_bytes(server.recv(2, socket.MSG_WAITALL), 'big'))
+    server.close()
+END
+true)"),
+              "0\n13\n");
 
     site().as("root", "zorserver -s");
     site().wait_until_true("! ss -ltn | grep -q 6996");
@@ -931,7 +953,10 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
           OPEN notes TRUNCATE PERMANENT OPEN pay CREATE OPEN slip CREATE
           INSERT notes INSERT pay INSERT slip
         END-PROCEDURE)");
-    site().as("carl", R"(cd ../programs && zorcmp -ln paid && cd ../data && rm -f notes.*
+    site().write_file("../programs/rise.spl", R"(
+        OBJECT rise TYPE ISAM FILE "rise" RECORD words PIC X(21) END-RECORD KEY words
+        PROCEDURE main OPEN rise CREATE END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln paid && zorcmp -ln rise && cd ../data && rm -f notes.*
         umask 077; zorspl -b 0 wages)");
     site().as("ann", "umask 077; echo mine | tee hers.dat > hers.idx");
     const std::string backs_up = "backup=~/",
@@ -942,13 +967,13 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
                  ".zor_db\nnotes.dat\nnotes.idx\n");
 
     site().as("ann", "mv ~/hers.* .");
-    site().as("carl", "umask 077; zorspl -b 0 paid; rm slip");
+    site().as("carl", "umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*");
     EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", R"(
         stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db; mv -n replaced-*/hers.* .)"),
-                 "created\n600 notes.dat\n600 pay.dat\n600 notes.idx\n600 pay.idx\n600 slip\n0\n");
+                 "created\n600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 rise.idx\n600 slip\n0\n");
     EXPECT_EQ(site().as("carl", "grep -c 4711 notes.dat pay.dat slip"), "notes.dat:1\npay.dat:1\nslip:1\n");
     EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
-    site().as("carl", "rm -rf ~/backup-* replaced-* notes.* pay.* hers.* slip; : > ../log/books");
+    site().as("carl", "rm -rf ~/backup-* replaced-* notes.* pay.* rise.* hers.* slip; : > ../log/books");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
