@@ -76,6 +76,7 @@ select town from customers where cust-no = (select cust-no from orders) + 1|Ille
 select town from customers where cust-no in (select * from orders)|Sub-query must only SELECT one field
 select town from customers where town = input justify 61 "Town"|Numeric value invalid or out of range
 select town from customers format is foo|Unknown report format
+select town from customers format is excel 'a")][EXEC("calc")]'|Invalid Excel sheet name
 update customers set town = 1|Mixed numeric and alpha
 insert into plans (slot) select town from customers|INSERTed field incompatible
 END

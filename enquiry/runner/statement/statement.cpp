@@ -7,6 +7,7 @@
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
 #include "enquiry/runner/statement/statement_parts.h"
+#include "lib/ascii.h"
 #include "lib/scoped_value.h"
 
 select_scope* scope;
@@ -119,10 +120,13 @@ static int end_of_text() {
     return getword() == w_end ? 0 : err_msg("Unknown text after query", word);
 }
 
+// A quote in the name would end it, and the spreadsheet program on the user's workstation obey the rest.
 static int sheet_name() {
     constexpr std::size_t longest = 198;
     if (getword() == w_end) return 0;
-    if (wordid != w_string && !(wordid & special)) return err_msg("Invalid Excel sheet name", word);
+    const bool is_name = word.find('"') == std::string::npos && std::ranges::none_of(word, is_below_blank);
+    if (!is_name || (wordid != w_string && !(wordid & special)))
+        return err_msg("Invalid Excel sheet name", word);
     enquiry.sheet_name = word.substr(0, longest);
     return end_of_text();
 }
