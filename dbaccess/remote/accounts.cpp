@@ -4,9 +4,11 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <linux/close_range.h>
+#include <linux/keyctl.h>
 #include <pwd.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -68,7 +70,10 @@ int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups) {
     const bool taken =
         setgroups(groups.size(), groups.data()) == 0 && setgid(group) == 0 && setuid(user) == 0;
     if (!taken) return errno;
-    if (user != 0) keep_from_programs();
+    if (user != 0) {
+        keep_from_programs();
+        syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr);  // not the one of who has started a daemon
+    }
     return 0;
 }
 

@@ -1,5 +1,9 @@
 // A clerk who owns files among those of others tries to act with their rights. Each test does what he would
 // do.
+#include <linux/keyctl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <csignal>
 #include <memory>
 
@@ -642,7 +646,7 @@ END
 
 TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
     site().run(R"(mv ../bin/zorsendmail ../bin/kept
-        printf '#!/bin/sh\nenv > ~/all && mv ~/all ~/environment' > ../bin/zorsendmail
+        printf '#!/bin/sh\ngrep backup-key /proc/keys > ~/keys; env > ~/all && mv ~/all ~/environment' > ../bin/zorsendmail
         chmod 755 ../bin/zorsendmail)");
     // Nor the output of a job.
     site().as("ann", "touch known; chmod 640 known");
@@ -650,6 +654,8 @@ TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
     site().run("install -d ../jobs; install -g books -m 664 /dev/null ../jobs/all");
     site().as("ann",
               "for name in dated seen ../jobs/all; do zorbatch -q c -o $name date; done; zorbatch -q c date");
+    syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr);
+    syscall(SYS_add_key, "user", "backup-key", "4711", 4, KEY_SPEC_SESSION_KEYRING);
     site().as("root", "BACKUP_KEY=4711 zorbatch -d");
     site().wait_until_true("test -e ../home/ann/environment");
     EXPECT_EQ(
@@ -657,6 +663,7 @@ TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
         "ann 600\nann 600\nroot 664\n1\n");
     site().as("root", "zorbatch -s && mv ../bin/kept ../bin/zorsendmail");
     EXPECT_EQ(site().run("grep -e BACKUP_KEY -e ^MAIL= ../home/ann/environment"), "MAIL=/var/mail/ann\n");
+    EXPECT_EQ(text_of(site().directory / "../home/ann/keys"), "");
 }
 
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
