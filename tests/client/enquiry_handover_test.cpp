@@ -120,14 +120,27 @@ TEST_F(enquiry_handover, a_queued_enquiry_lists_the_rows_of_the_typed_value) {
         "2>&1");
     const std::shared_ptr<void> stop_daemon(nullptr, [&](void*) { site.run(signal_daemon("TERM")); });
 
-    terminal user(command(
-        "env ZORXMLREPORTS=no setpriv --reuid nobody --regid nogroup --clear-groups zorsql parts bolt"));
+    const std::string as_nobody =
+        "env ZORXMLREPORTS=no setpriv --reuid nobody --regid nogroup --clear-groups zorsql ";
+    const auto run_queue = [&] {
+        site.run("for turn in $(seq 1200); do [ -e mailed ] && break; " + signal_daemon("USR1") +
+                 "; sleep 0.1; done");
+        return site.run("cat ?P[0-9]*; rm ?P[0-9]* mailed");
+    };
+    terminal user(command(as_nobody + "parts bolt"));
     answer(user, "Which part?", "5' 6\"\r");
     answer(user, "Batch queue to place", "\r\r\r");
     user.wait_for("on batch queue 0");
-    site.run("for turn in $(seq 1200); do [ -e mailed ] && break; " + signal_daemon("USR1") +
-             "; sleep 0.1; done");
-    const std::string list = site.run("cat ?P[0-9]*");
+    const std::string list = run_queue();
     EXPECT_NE(list.find("5' 6\""), std::string::npos) << list;
+
+    // What others write into the file until then isn't run.
+    site.write_file("names.enq", "select part-name from parts\n");
+    terminal later(command(as_nobody + "names"));
+    answer(later, "Batch queue to place", "\r\r\r");
+    later.wait_for("on batch queue 0");
+    site.write_file("names.enq", "select bins from parts\n");
+    const std::string names = run_queue();
+    EXPECT_NE(names.find("5' 6\""), std::string::npos) << names;
     EXPECT_EQ(site.run("ls ../tmp | grep -c enq || true"), "0\n");
 }

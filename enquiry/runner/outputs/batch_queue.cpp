@@ -149,16 +149,12 @@ void put_in_batch(const queued_enquiry& enquiry) {
     arg_vector command{talvendir + "bin/zorbatch", "-q", "q"}, arguments = enquiry.arguments;
     command.insert(command.end(), options->begin(), options->end());
 
-    std::string copy;
-    if (enquiry.answers.empty() && enquiry.display_name.empty()) {
-        command.push_back(enquiry.name);
-    } else {
-        copy = write_copy(enquiry, arguments);
-        command.push_back("-z");
-        if (enquiry.is_debug) command.push_back("-x");
-        command.insert(command.end(),
-                       {"-f", enquiry.display_name.empty() ? enquiry.name : enquiry.display_name, copy});
-    }
+    // Whoever may write the file could put something else there until the job runs.
+    const std::string copy = write_copy(enquiry, arguments);
+    command.push_back("-z");
+    if (enquiry.is_debug) command.push_back("-x");
+    command.insert(command.end(),
+                   {"-f", enquiry.display_name.empty() ? enquiry.name : enquiry.display_name, copy});
     command.insert(command.end(), arguments.begin(), arguments.end());
-    if (!submit(command) && !copy.empty()) unlink(copy.c_str());
+    if (!submit(command)) unlink(copy.c_str());
 }
