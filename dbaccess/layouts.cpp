@@ -50,14 +50,16 @@ static double read_moment(std::string_view text, column_type type, bool& is_good
                                                               : value);  // lines show local time
 }
 
-// Further decimal places are rounded away, as everywhere. `written` has the number's digits; most fit.
+// Whether a stored number is the one that was read. `written` has the latter's digits; most fit.
 static bool holds(const std::uint8_t* stored, field_desc desc, double number, field_desc written) {
     if (!(written & fd_signed) && integer_digits(written) <= integer_digits(desc) &&
         decimals(written) <= decimals(desc))
         return true;
     double value = 0;
     get_val(stored, desc, value);
-    return value == number || std::fabs(value - number) < 1 / power10(decimals(desc));
+    constexpr double noise = 1e-15;  // of numbers written with more digits than they have
+    const double place = 1 / power10(decimals(desc & fd_float ? desc : written));
+    return value == number || std::fabs(value - number) < place / 2 + std::fabs(number) * noise;
 }
 
 static void store_text(const object_field& field, std::uint8_t* to, std::string_view text) {
@@ -92,6 +94,13 @@ static void for_each_value(const object_layout& object, Use use) {
     }
 }
 
+// `rest` is what is left of a line before a field. Only behind a separator it is a value, if an empty one.
+static void check_rest_for(const object_field& field, std::string_view rest, std::string_view line,
+                           char separator) {
+    if (rest.empty() && !line.empty() && !line.ends_with(separator))
+        note_misfit(line_fit::no_record, field.name, "");
+}
+
 // `rest` is what the fields have left of a line. Other programs may end lines with empty values.
 static void check_rest(std::string_view rest, std::string_view emptiness) {
     if (rest.find_first_not_of(emptiness) != rest.npos) note_misfit(line_fit::no_record, "", rest);
@@ -99,14 +108,17 @@ static void check_rest(std::string_view rest, std::string_view emptiness) {
 
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line) {
     const char separator = object.separator;
+    const bool joins_separators = separator == ' ' || separator == '\t';  // and so has no empty values
+    const std::string_view whole = line;
     last_line = {};
     // A single text may be blank.
     if (line.empty() && object.record_size > object.fields[0].size) note_misfit(line_fit::no_record, "", "");
     for_each_value(object, [&](const object_field& field, int offset) {
+        if (!joins_separators) check_rest_for(field, line, whole, separator);
         const std::size_t end = std::min(line.find(separator), line.size());
         store_text(field, record + offset, line.substr(0, end));
         line.remove_prefix(std::min(end + 1, line.size()));
-        if (separator == ' ' || separator == '\t')
+        if (joins_separators)
             while (line.starts_with(separator)) line.remove_prefix(1);
     });
     check_rest(line, std::string{' ', separator});
@@ -152,11 +164,13 @@ static std::string_view next_prn_value(std::string_view& line, std::string& room
 }
 
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line) {
+    const std::string_view whole = line;
     std::string room;
     last_line = {};
     if (line.find_first_not_of(" ,") == line.npos) note_misfit(line_fit::no_record, "", "");
     for_each_value(object, [&](const object_field& field, int offset) {
         bool is_open = false;
+        check_rest_for(field, line, whole, ',');
         const std::string_view value = next_prn_value(line, room, is_open);
         store_text(field, record + offset, value);
         if (is_open) note_misfit(line_fit::no_record, field.name, '"' + std::string(value));

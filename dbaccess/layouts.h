@@ -13,7 +13,7 @@
 struct line_fit {
     enum { whole, cut_text, no_record } state;  // in the last, a value is lost or a wrong one
     std::string_view field;                     // the one that can't hold the value; none has room for it
-    std::string value;                          // empty when the whole line is
+    std::string value;                          // empty when the line has none for it, or none at all
 };
 extern line_fit last_line;
 

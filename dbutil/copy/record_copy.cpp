@@ -201,7 +201,9 @@ bool record_copy::check_line() {
     raise_level(level_warning);
     mess("%s", text_of(tx::could_be_lost));
     const std::string place = text_format("         %s %ld", text_of(tx::line), source.line());
-    if (!last_line.field.empty())
+    if (!last_line.field.empty() && last_line.value.empty())
+        mess("%s: %s '%s'", place.c_str(), text_of(tx::no_value_for), std::string(last_line.field).c_str());
+    else if (!last_line.field.empty())
         mess("%s: '%s' %s '%s'", place.c_str(), std::string(last_line.field).c_str(),
              text_of(tx::cannot_hold), last_line.value.c_str());
     else if (!last_line.value.empty())

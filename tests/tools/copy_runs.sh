@@ -131,7 +131,7 @@ cat > prices.txt << 'END'
 2,"Bob",abc,""
 
 4,"Dora",1,234.50,"01-MAR-2024"
-5,"Emilia",0.999,""
+5,"Emilia",0.990,""
 6,"Fay",1.00,"31-FEB-2024"
 7,"Gus",99999999999,""
 8,"Hal",9.00,
@@ -140,22 +140,25 @@ cat > prices.txt << 'END'
 11,"Kim","1.234,50"
 12,"Lea",1,1/1/1900
 ,,,
-13,"Max","-1,234.50"
+13,"Max","-1,234.50",
+14,"Nell",17.605,
+15,"Oz",2
 END
 sed -i $'1s/^/\xEF\xBB\xBF/' prices.txt
 wrong="2: 'pr-fee' can't hold 'abc'|3 is empty|4: 'pr-due' can't hold '234.50'|5: 'pr-name' can't hold 'Emilia'"
 wrong+="|6: 'pr-due' can't hold '31-FEB-2024'|7: 'pr-fee' can't hold '99999999999'|9: 'pr-name' can't hold '\"Ida'|"
 wrong+="10: 'pr-fee' can't hold '12,50'|11: 'pr-fee' can't hold '1.234,50'|12: 'pr-due' can't hold '1/1/1900'|13 is empty|"
+wrong+="15: 'pr-fee' can't hold '17.605'|16: no value for 'pr-due'|"
 said() { sed -n 's/^ *Line //p' <<< "$output" | "${@:-cat}" | tr '\n' '|'; }
 run zorcopy -bp - prices.txt prices
-says 'lines that do not fit' 1 '10 line(s) not copied' "/prices' = 4"
+says 'lines that do not fit' 1 '12 line(s) not copied' "/prices' = 4"
 check 'each is named' "$(said)" "$wrong"
-check 'the others are stored' "$(lines_of prices | tr '\n' ' ')" '1,"Ann",1234.50,"01-MAR-2024" 5,"Emili",1.00,"" 8,"Hal",9.00,"" 13,"Max",-1234.50,"" '
+check 'the others are stored' "$(lines_of prices | tr '\n' ' ')" '1,"Ann",1234.50,"01-MAR-2024" 5,"Emili",0.99,"" 8,"Hal",9.00,"" 13,"Max",-1234.50,"" '
 run zorcopy -bptr - prices.txt prices
 check 'backwards' "$status $(said tac)" "1 $wrong"
-printf '%s\n' '1|Ann|1.00|' '2|Bob|1.00||x' '' '4||||' > prices.txt
+printf '%s\n' '1|Ann|1.00|' '2|Bob|1.00||x' '' '4||||' '5|Eve' > prices.txt
 run zorcopy -bt - prices.txt prices
-check 'lines without quotes' "$status $(said)" "1 2: no field for 'x'|3 is empty|"
+check 'lines without quotes' "$status $(said)" "1 2: no field for 'x'|3 is empty|5: no value for 'pr-fee'|"
 
 # --- single copies
 run zorcopy -b bills - piped.txt
@@ -166,7 +169,7 @@ run zorcopy -b bills journal
 says 'a file that is there' 2 'remains unchanged.'
 run zorcopy -bm bills journal
 check 'backwards, then merged' "$(lines_of journal | cut -c1 | tr -d '\n')" 321123
-printf '%s\n' '1,"29-FEB-2000"' 2, 3 > short.txt
+printf '%s\n' '1,"29-FEB-2000"' 2, 3, > short.txt
 run zorcopy -bptr - short.txt journal
 check 'lines backwards, over the old records' "$(lines_of journal | cut -c1 | tr -d '\n')" 321
 run sh -c 'ulimit -f 1; zorcopy -bpt bills - piped.txt'
