@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "dbaccess/isam/control.h"
 #include "lib/text.h"
 #include "printmgr/reports/access.h"
 #include "printmgr/texts.h"
@@ -16,8 +17,9 @@ bool is_xml_name(std::string_view name) {
     return name.size() >= 4 && lower_case(name.substr(name.size() - 4)) == ".xml";
 }
 
+// A report that is printed while others read it has a gate beside it.
 bool is_report_name(std::string_view name) {
-    return name.starts_with("#P") || is_xml_name(name);
+    return (name.starts_with("#P") && !name.ends_with(gate_ending)) || is_xml_name(name);
 }
 
 std::string sibling_name(std::string name, std::string_view extension) {

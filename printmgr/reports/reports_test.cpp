@@ -87,7 +87,8 @@ TEST_F(reports, pages_are_found_in_any_order_with_their_levels) {
 }
 
 TEST_F(reports, a_pattern_fits_whole_names_of_reports) {
-    for (const char* name : {"12.xml", "112.xml", "12.xsl", "13.XML", "#P12", "#P123", "x#P12", "[~1].xml"})
+    for (const char* name :
+         {"12.xml", "112.xml", "12.xsl", "13.XML", "#P12", "#P12.gate", "#P123", "x#P12", "[~1].xml"})
         write_file(name, "");
     mkfifo("#P9", 0666);
     const std::pair<const char*, const char*> cases[] = {
