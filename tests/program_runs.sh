@@ -54,6 +54,12 @@ for values in '107,02 abc 1/1/20 2/2/20' '1.5 abc 1/1/20 31/2/20' '-1.5 abc 1/1/
     run -b values $values
     check "parameters $values" "$status $(grep -c '^Value out of range for field: ' <<< "$output")" '255 1'
 done
+program settled <<'END'
+PROCEDURE main PARAMETERS paid TYPE BOOLEAN MESSAGE "paid " str(paid) END-PROCEDURE
+END
+said=
+for word in True FALSE 1 2 yes; do run -b settled $word; said+="$(grep -oE '^(paid .|Value out)' <<< "$output")|"; done
+check 'the words of a flag' "$said" 'paid 1|paid 0|paid 1|Value out|Value out|'
 run -b values 1.5 abc
 check 'its entry in the log' \
     "$(reported | grep -cE '^(Insufficient number of parameters|PROGRAM TRACE BACK OF values.op6)')" 2

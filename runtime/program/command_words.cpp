@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
@@ -48,6 +49,16 @@ std::string cmd_move(op_link chain) {
     return std::string(strip_trail(text.substr(0, control - text.begin())));
 }
 
+static bool read_number(const std::string& word, column_type type, double& value) {
+    if (type == column_type::boolean) {
+        const std::string name = lower_case(trimmed(word));
+        value = name == "true";
+        if (value == 1 || name == "false") return true;
+    }
+    field_desc form;
+    return get_num(word, value, form) == 0;
+}
+
 void push_word(const std::string& word, field_desc desc, column_type type) {
     if (!is_numeric(desc))
         return push_text(reinterpret_cast<const std::uint8_t*>(word.data()),
@@ -56,8 +67,7 @@ void push_word(const std::string& word, field_desc desc, column_type type) {
     if (type == column_type::date) return push_number(std::max(date_of_word(word), 0), column_type::date);
     if (type == column_type::time) return push_number(std::max(checktime(word), 0), column_type::time);
     double value = 0;
-    field_desc form;
-    get_num(word, value, form);
+    read_number(word, type, value);
     push_number(value);
 }
 
@@ -88,8 +98,8 @@ static bool is_readable(const std::string& word, column_type type) {
     if (type == column_type::date) return date_of_word(word) >= 0;
     if (type == column_type::time) return checktime(word) >= 0;
     double value = 0;
-    field_desc form = 0;
-    return get_num(word, value, form) == 0 && parts_thousands_only(word);
+    return read_number(word, type, value) && parts_thousands_only(word) &&
+           (type != column_type::boolean || value == 0 || value == 1);
 }
 
 bool fits_field(const std::string& word, op_link field) {
