@@ -110,11 +110,26 @@ static bool replace_as_root(const std::string& path, std::string_view content) {
     return false;
 }
 
+// A backup may keep a link to the log, which then goes on in a new file. Another file that somebody has linked
+// there shows nothing that he couldn't read.
+static std::string log_so_far(const std::string& path) {
+    const auto is_public = [](const struct stat& file) {
+        constexpr off_t longest = 1 << 28;
+        return S_ISREG(file.st_mode) && file.st_uid == 0 && (file.st_mode & S_IROTH) &&
+               file.st_size <= longest;
+    };
+    struct stat status {};
+    const file_descriptor log = open_judged(path, O_RDONLY, status, is_public);
+    std::string text;
+    const auto take = [&](std::string_view block) { return !(text += block).empty(); };
+    return log && read_blocks(log.get(), take) ? text : "";
+}
+
 file_descriptor open_error_log() {
     const std::string path = batch_directory() + "error.log";
     struct stat status {};
     file_descriptor log = open_roots(path, O_WRONLY | O_APPEND, status);
-    if (!log && geteuid() == 0 && replace_as_root(path, ""))
+    if (!log && geteuid() == 0 && replace_as_root(path, log_so_far(path)))
         log = open_roots(path, O_WRONLY | O_APPEND, status);
     return log;
 }

@@ -97,6 +97,7 @@ check "a colleague's file that was moved to the jobs" "$(ls stolen 2>&1)" "ls: c
 check "root's file" "$(cat "$TALVEN/lib/roots")" untouched
 check 'a foreign process' "$(kill $stranger; echo $?)" 0
 check 'false jobs are logged' "$(grep -c A900000 "$batch/error.log")" 5
+ln "$batch/error.log" backup # the log goes on
 check 'a second daemon' "$(zorbatch -d 0)" $'Daemon already present for batch 0\r\nNo batch queues activated - aborting\r'
 ann zorbatch -t 0 "$held" > /dev/null
 await 'grep -q held order'
@@ -135,6 +136,7 @@ queue c echo precious > /dev/null
 await 'grep -q "stays in" "$batch/error.log"'
 kept=$(sed -n "s/.*stays in '\(.*\)'/\1/p" "$batch/error.log")
 check 'output that could not be mailed' "$(stat -c '%U %a' "$kept") $(tail -n 1 "$kept")" 'nobody 600 precious'
+check 'the log, of which a backup keeps a link' "$(grep -c A900000 "$batch/error.log")" 5
 rm no_mail "$kept"
 
 # --- a job that runs is cancelled from a terminal
