@@ -44,6 +44,11 @@ struct found_log {
 
 }  // namespace
 
+// Its server has a session of its own there, with the folder's plain name.
+static bool is_on_a_server(const std::string& directory) {
+    return !directory.starts_with('/') && directory.find(':') != directory.npos;
+}
+
 static names find_directories(const std::vector<utab_entry>& table, bool& users_active) {
     names directories;
     for (const utab_entry& entry : table) {
@@ -52,7 +57,8 @@ static names find_directories(const std::vector<utab_entry>& table, bool& users_
             users_active = true;
             if (options.verbose) std::printf("active pid=%d\r\n", entry.pid);
         }
-        if (std::ranges::count(directories, entry.directory) == 0) directories.push_back(entry.directory);
+        if (!is_on_a_server(entry.directory) && std::ranges::count(directories, entry.directory) == 0)
+            directories.push_back(entry.directory);
     }
     return directories;
 }

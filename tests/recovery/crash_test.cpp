@@ -147,7 +147,8 @@ TEST_F(crash, the_scan_tells_of_each_database_that_it_leaves) {
     EXPECT_HOLDS(output, "nothing searched");
     EXPECT_NE(ledgers::total(), whole_amount);
     std::ofstream(home + "/lib/zoruser", std::ios::app) << "nobody:9\n";
-    EXPECT_EQ(run("zorroll -c"), 0);
+    wait_for(start_child([&] { return zor_utab("books", "localhost:" + data); }));
+    EXPECT_EQ(run("zorroll -c"), 0) << output;
     EXPECT_EQ(ledgers::total(), whole_amount);
     fs::current_path("/");
     fs::remove_all(data);
