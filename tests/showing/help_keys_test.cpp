@@ -97,9 +97,9 @@ TEST(help_keys, help_says_when_there_is_none) {
 TEST(help_keys, information_tells_where_the_user_is) {
     const screen_program program(items + form);
     program.write_file("main.pcs", "procedure main\n{\n}\n");
-    for (const int level : {5, 9}) {
+    for (const auto& [level, columns] : {std::pair{5, 80}, {9, 80}, {9, 60}}) {
         register_user(program, level, 0);
-        clerk at_work(program, {.environment = {{"ZORPCSPATH", "."}}});
+        clerk at_work(program, {.cols = columns, .environment = {{"ZORPCSPATH", "."}}});
         terminal& user = at_work.user;
         press(user, info, level == 9 ? "Enter debugger (or debugger command) [Y/N]?" : "OK");
         for (const char* text : {"TTY     : /dev/pts/", "main.op6", "SCREEN  : main", "(Customised Screen!)",

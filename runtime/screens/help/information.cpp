@@ -60,12 +60,14 @@ struct info_rows {
     di_window* window;
     int row = 2;
 
-    void add(const char* label, std::string_view value, const char* remark = nullptr) {
+    void add(const char* label, std::string_view value, std::string_view remark = {}) {
         constexpr int first_remark_column = 40;
         disp_text(window, label_flags, row, 2, label);
         disp_text(window, 0, row, value_column, value.substr(0, window->width - value_column));
-        const int column = std::max(value_column + 2 + static_cast<int>(value.size()), first_remark_column);
-        if (remark) disp_text(window, 0, row, column, remark);
+        const int last_column = window->width - static_cast<int>(remark.size()) - 1;
+        const int column = std::max(value_column + 2 + static_cast<int>(value.size()),
+                                    std::min(first_remark_column, last_column));
+        if (!remark.empty()) disp_text(window, 0, row, column, remark);
         ++row;
     }
 };
@@ -86,12 +88,12 @@ static void add_screen(info_rows& rows) {
     rows.add("SCREEN  :", table_text(get(scr->record(), screen_rec::s_name)),
              scr->customisation
                  ? text_of(filtered ? runtime_text::filtered_screen : runtime_text::customised_screen)
-                 : nullptr);
+                 : "");
     const object_info* const primary = primary_object(scr->routine);
     const bool own_view =
         (scr->selection && scr->selection->user_sorted) || (scr->grid && !scr->grid->filters.empty());
     rows.add("PRIMARY :", primary ? primary->layout.name : "",
-             own_view ? text_of(runtime_text::user_view) : nullptr);
+             own_view ? text_of(runtime_text::user_view) : "");
     rows.add("FILE    :", primary ? vername(*primary) : "");
     rows.add("FIELD   :", helpfield ? field_name(helpfield) : "");
     rows.add("VERSION :", version_text());
@@ -123,8 +125,15 @@ static int fill_window(di_window* window) {
 // --- the key ---
 
 static std::string ask_for_debugger(di_window* window, int row) {
-    constexpr int question_column = 29, answer_column = 73, longest = 199;
-    disp_text(window, label_flags, row, question_column, text_of(runtime_text::debugger_question));
+    constexpr int room_for_answer = 5, longest = 199;
+    const std::string_view question = text_of(runtime_text::debugger_question);
+    const int answer_column = window->width - room_for_answer;
+    const int question_column = answer_column - 1 - static_cast<int>(question.size());
+    if (question_column < 0) {
+        press_return(window);
+        return {};
+    }
+    disp_text(window, label_flags, row, question_column, question);
     std::array<char, longest + 1> answer{'N'};
     const int length =
         di_input_ex(window, 0, row, answer_column, answer, longest, 0, 1, window->width - answer_column - 1);
@@ -132,9 +141,9 @@ static std::string ask_for_debugger(di_window* window, int row) {
 }
 
 static std::string show_information() {
-    constexpr int rows = 17, columns = 78;
-    di_window* const window =
-        define_window(scr ? scr->window : nullptr, di_win_dialog | di_win_popup, rows, columns, 5, 1);
+    constexpr int rows = 17, most_columns = 78;
+    di_window* const window = define_window(scr ? scr->window : nullptr, di_win_dialog | di_win_popup, rows,
+                                            std::min(most_columns, DISP_COLS - 2), 5, 1);
     std::string answer;
     if (!window || activate_window(window, text_of(runtime_text::information_title)) < 0) {
         info_str("Can't allocate window");
@@ -150,8 +159,6 @@ static std::string show_information() {
 }
 
 int give_info() {
-    constexpr int least_columns = 80;
-    if (DISP_COLS < least_columns) return 0;
     const std::string answer = show_information();
     if (answer.starts_with(';') && answer.size() > 1)
         debug(0, answer);
