@@ -81,15 +81,15 @@ static void keep_a_mirror(const firm& site) {
 }
 
 static void build_an_enquiry(const firm& site) {
-    site.as("bob", "echo 'select town from customers' > ~/towns.enq");
-    terminal bob = site.at_terminal("bob", "zorenq ~/towns.enq");
+    site.as("bob", "mkdir ~/kept && echo 'select town from customers' > ~/kept/towns.enq && chmod a-w ~/kept");
+    terminal bob = site.at_terminal("bob", "zorenq ~/kept/towns.enq");
     bob.wait_for("Comment ");
     press(bob, "w", "WHERE CONDITION");
     press(bob, "ccust-no = 1003" + finish + "a", "Comment ");
     press(bob, cancel, "Save changes ?");
     bob.type("y");
     EXPECT_EQ(bob.wait_for_end(), 0);
-    EXPECT_EQ(site.as("bob", "zorsql -l ~/towns"), "\"York\"\r\n");
+    EXPECT_EQ(site.as("bob", "zorsql -l ~/kept/towns"), "\"York\"\r\n");
 }
 
 static void paint(const firm& site) {

@@ -60,7 +60,7 @@ static bool create(di_window* window, const std::string& path) {
         std::string comment;
         if (getdanswer(window, question_row, 12, 0, "", comment) == di_key_up || must_backout) return false;
         if (!comment.empty()) comment = (comment.starts_with("//") ? "" : "//") + comment + '\n';
-        if (replace_file(path, comment)) return true;
+        if (replace_or_overwrite_file(path, comment)) return true;
     }
     message("%s '%s'", text_of(cant_create_file), path.c_str());
     return false;

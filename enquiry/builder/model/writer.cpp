@@ -413,7 +413,7 @@ std::string enquiry_text() {
 }
 
 bool store_enquiry(const std::string& path, const std::string& text) {
-    if (replace_file(path, text)) return true;
+    if (replace_or_overwrite_file(path, text)) return true;
     dispmsg("%s '%s'", text_of(builder_text::cant_overwrite), path.c_str());
     return false;
 }
