@@ -69,7 +69,7 @@ compile -ln orders
 rm orders.dat orders.idx
 "$TALVEN/bin/zorspl" -b orders < /dev/null
 zordict load demo orders.op6
-check 'loading again' "$status" 0
+check 'loading again' "$status" 1 # with a warning
 compile -l -g demo list
 check 'the new layout' "$(show_list)" 'Second,8 pieces,'
 echo 'PROCEDURE main  SET old = "x"  END-PROCEDURE' > user.spl
@@ -88,7 +88,7 @@ while IFS='|' read -r edit warning; do
     sed -i "$edit" shops.spl
     compile -ln shops
     zordict load demo shops.op6
-    check "shared fields: $edit" "$status $output" "0 ${warning:+$(changed "$warning")$'\n'}$entered"
+    check "shared fields: $edit" "$status $output" "$((${#warning} > 0)) ${warning:+$(changed "$warning")$'\n'}$entered"
 done << 'END'
 |
 s/X(9)/X(12)/; s/"a"/"b"/|firms

@@ -23,7 +23,8 @@ static std::vector<std::uint8_t> read_program(const std::string& path) {
     return {bytes->begin(), bytes->end()};
 }
 
-static void load(const std::string& name, const std::string& path) {
+// False when it has warned.
+static bool load(const std::string& name, const std::string& path) {
     const auto bytes = read_program(path);
     table_view program;
     if (view_table(bytes, program) != table_status::good)
@@ -34,11 +35,11 @@ static void load(const std::string& name, const std::string& path) {
     const loaded_objects loaded = load_dictionary(program);
     close_dict();
     constexpr char warning[] =
-        "zordict: WARNING: the record of object '%s' has changed: it needs a new VERSION, or its file can't "
-        "be "
-        "read\n";
+        "zordict: WARNING: the record of object '%s' has changed: "
+        "it needs a new VERSION, or its file can't be read\n";
     for (const std::string& object : loaded.changed) std::fprintf(stderr, warning, object.c_str());
     std::printf("%d objects entered into '%s'\n", loaded.count, name.c_str());
+    return loaded.changed.empty();
 }
 
 int main(int argc, char** argv) {
@@ -56,11 +57,12 @@ int main(int argc, char** argv) {
     zor_user();
     db_install_hooks();
     try {
+        bool is_clean = true;
         if (creates)
             create_dictionary(words[1]);
         else
-            load(words[1], words[2]);
-        return io_terminate(0);
+            is_clean = load(words[1], words[2]);
+        return io_terminate(is_clean ? 0 : 1);
     } catch (const dictionary_fault& fault) {
         std::fprintf(stderr, "zordict: %s\n", fault.what());
     } catch (const bad_table_link&) {
