@@ -29,7 +29,9 @@ reporting_errors::~reporting_errors() {
 // unsaved work, beyond its limit, and when Escape is pressed at a full screen while `errflg` is set.
 static bool to_be_shown() {
     if (reperror == error_reports::none) return false;
-    if (parse_errors++ == 0) {
+    const bool is_first = parse_errors++ == 0;
+    if (reperror == error_reports::counted) return false;
+    if (is_first) {
         err_curr = 0;
         if (before_first_report) before_first_report();
     }

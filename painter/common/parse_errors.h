@@ -9,6 +9,7 @@ namespace painter {
 
 enum class error_reports : std::uint8_t {
     none,          // neither shown nor counted
+    counted,       // only that
     then_ask,      // the user is asked afterwards whether to paint all the same
     acknowledged,  // after an edit or an undo
 };

@@ -16,6 +16,11 @@
 namespace painter {
 
 std::optional<source_file> read_source(const std::string& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) {  // a pipe would be waited for
+        errno = EINVAL;
+        return {};
+    }
     std::optional<std::string> text = file_contents(path);
     if (!text) return {};
     return source_file{path, std::move(*text)};

@@ -1,6 +1,7 @@
 #include "painter/common/source_file.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <filesystem>
@@ -34,6 +35,11 @@ TEST(source_range, lines_outside_are_copied_as_bytes) {
     EXPECT_EQ(cut_range(source, 2, 4)->with("b\nc\n"), source);
     EXPECT_EQ(cut_range(source, 4)->with("last\n"), source);
     EXPECT_FALSE(cut_range(source, 5));
+}
+
+TEST_F(saving, a_pipe_is_no_source) {
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    EXPECT_FALSE(read_source(path));
 }
 
 TEST_F(saving, the_file_keeps_its_mode_and_its_link) {

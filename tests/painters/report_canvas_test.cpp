@@ -153,7 +153,8 @@ TEST_F(report_canvas, asks_whether_to_paint_a_text_with_errors) {
     for (const bool goes_on : {false, true}) {
         terminal user = paint_report(program("  print 'fine' n pic 9q\n"));
         user.wait_for("do you still wish to paint");
-        EXPECT_NE(user.screen().find("line 4: ERROR  Invalid PICTURE string"), std::string::npos)
+        EXPECT_NE(user.screen().find("\"test.spl\", line 4: ERROR  Invalid PICTURE string"),
+                  std::string::npos)
             << user.screen();
         user.type((goes_on ? "y" : "") + enter);
         if (goes_on) {

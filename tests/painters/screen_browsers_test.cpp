@@ -215,6 +215,7 @@ TEST_F(screen_browsers, an_unknown_field_is_defined_on_the_spot) {
         press(user, "y", "Is this a local field");
         user.type(is_local ? "y" : "n");
         if (is_local) refused("Definition :", "pic x exit", "Errors found in field definition");
+        if (!is_local) refused("Definition :", "pic 99 type nonsense", "Errors found in field definition");
         answer(user, "Definition :", is_local ? "pic x(12)" : "pic 99 occurs 3");
         if (!is_local) {
             for (const char* wrong : {"", "0", "4"})

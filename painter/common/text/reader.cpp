@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "lib/text.h"
 #include "painter/common/parse_errors.h"
 
 namespace painter {
@@ -23,6 +24,10 @@ void use_language(const scanner_dialect& dialect, const word_classes& classes) {
     gw_dialect = &dialect;
     set_word_classes(classes);
     gw_outerr = scanner_error;
+}
+
+void name_in_reports(const std::string& source_path) {
+    gw_source = '"' + std::string(base_name(source_path)) + '"';
 }
 
 bool reading_enquiry() {

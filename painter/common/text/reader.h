@@ -10,6 +10,7 @@ namespace painter {
 // Once at start-up: the word rules and the language (spl_classes, or report_classes for a report enquiry).
 // The scanner's errors go to `merror` from then on.
 void use_language(const scanner_dialect& dialect, const word_classes& classes);
+void name_in_reports(const std::string& source_path);
 bool reading_enquiry();
 
 // The next `getword` reads from there. After a splice the reader must be set anew. `lineno` counts source

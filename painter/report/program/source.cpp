@@ -33,6 +33,7 @@ static source_file read_or_end() {
 
 static void list_sections() {
     collect_structure_macros(source.path);
+    name_in_reports(source.path);
     if (init_parse(source.text) == source_state::not_a_report) tidy_up(status_failed);
 }
 

@@ -3,6 +3,7 @@
 #include "display/widgets/dialogs.h"
 #include "lib/letter_case.h"
 #include "lib/text.h"
+#include "painter/common/parse_errors.h"
 #include "painter/common/text/reader.h"
 #include "painter/common/text/splicing.h"
 #include "painter/common/text/walker.h"
@@ -37,12 +38,13 @@ static bool define_field(const std::string& name) {
 
 bool is_definition(const std::string& name, const std::string& clauses) {
     const painter::text_change lent;
+    const painter::reporting_errors counting(error_reports::counted);
     painter::atext = painter::line_store(name + " " + clauses + "\naccept\n");
     painter::text_start();
     getword();
     painter::consume();
-    return painter::fld_definition(curr_scr->locals) && painter::peek_word() == kw_accept &&
-           painter::word_span().start.line == 1;
+    return painter::fld_definition(curr_scr->locals) && painter::parse_errors == 0 &&
+           painter::peek_word() == kw_accept && painter::word_span().start.line == 1;
 }
 
 bool add_definition(const std::string& name, const std::string& clauses, bool is_local) {

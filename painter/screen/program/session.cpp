@@ -64,6 +64,7 @@ static void do_init_parse(error_reports reports) {
     const window_owner waiting =
         reports == error_reports::none ? nullptr : show_waiting(screen_text::parsing_program);
     painter::collect_macros(names.splname, skip_include_file);
+    painter::name_in_reports(names.splname);
     init_parse(pnt_file->text(), reports);
 }
 
