@@ -127,8 +127,10 @@ void compile_source(const std::string& source) {
     unlink_rightly_named(paths.errors);
     gw_err_file = paths.errors;
     if (preprocessed.empty() && get_tmp_name(preprocessed) != 0) {
-        show_report(text_format("Can't open '%s' (err=%d)", "temporary file", errno));
+        show_report(
+            text_format("Can't make a temporary file in '%s' (err=%d)", get_tmp_dir().c_str(), errno));
         errflg = -1;
+        error_cnt = 1;
         return;
     }
     if (preprocess(paths))

@@ -50,6 +50,9 @@ check 'and its result' "$(grep -c 'No errors found' <<< "$output")" 0
 compile -ln nosuch
 check 'status without a source' $((status != 0)) 1
 
+output=$(TMPDIR=/nowhere "$zorcmp" -ln hello < /dev/null 2>&1)
+check 'no folder for temporary files' "$? $(grep -oE "in '/nowhere'|found = 1" <<< "$output" | xargs -d '\n')" "255 in '/nowhere' found = 1"
+
 for arguments in '' '-ln' '-lnq hello' '-ln -I' '-ln -g dictionary hello' '-lp'; do
     compile $arguments
     check "usage for '$arguments'" "$status ${output:0:13}" '255 Usage: zorcmp'
