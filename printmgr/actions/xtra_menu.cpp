@@ -24,6 +24,9 @@ void xtra_menu(workplace& place) {
         entries.push_back(
             {txt::xtra_summary, txt::summary_help, [&] { user_summary(place); }, administrator_level});
 
+    if (restricted_access)
+        std::erase_if(entries, [](auto& entry) { return entry.label == txt::xtra_remove; });
+
     std::vector<menu_button> table;
     for (const button& entry : entries) {
         table.push_back(menu_entry(entry));

@@ -429,6 +429,18 @@ TEST_F(print_screens, the_summary_lists_the_reports_of_a_user_who_is_gone) {
     user.wait_for_rows("Orphan|");
 }
 
+TEST_F(print_screens, who_gets_only_one_report_can_remove_none) {
+    text_report(1, ' ', "Bill");
+    clerk user(command({"-r", "#P1"}));
+    user.wait_for("Print/spool the report");
+    for (const char* shown : {"Print", "Show", "Correct", "Xtra"})
+        EXPECT_GE(user.find(shown).row, 0) << shown;
+    for (const char* hidden : {"Remove", "Flag", "List", "Other"})
+        EXPECT_LT(user.find(hidden).row, 0) << hidden;
+    user.step("x", "Extra Menu Options");
+    EXPECT_LT(user.find("Remove").row, 0) << user.screen();
+}
+
 TEST_F(print_screens, nobody_is_asked_to_remove_a_report_that_was_not_printed) {
     text_report(1, ' ', "Bill");
     stand_in("spooler", "exit 3");
