@@ -25,11 +25,12 @@ head -c 512 /dev/zero | file 644 zorctrl  # zero bytes mean the defaults
 # Run when an XML report can't be printed. What is to happen then, the site writes into it.
 [ -e "$to/bin/printfault" ] || { echo '#!/bin/sh' > "$to/bin/printfault" && chmod 755 "$to/bin/printfault"; }
 
-# The first user may do everything and registers the others. Without a name he is known by his number.
+# The first user may do everything and registers the others. Without a name he is known by his number. The name that
+# his mail bears is for him to add.
 me="$(id -un 2>/dev/null || id -u)"
 {
-    echo "$me:9:E::Installed this system"
-    if [ -n "${SUDO_USER:-}" ] && [ "$SUDO_USER" != "$me" ]; then echo "$SUDO_USER:9:E::Installed this system"; fi
+    echo "$me:9:E::"
+    if [ -n "${SUDO_USER:-}" ] && [ "$SUDO_USER" != "$me" ]; then echo "$SUDO_USER:9:E::"; fi
 } | file 644 zoruser
 
 # Every user's programs write to these. Made only when first needed, they would shut out all but their maker.

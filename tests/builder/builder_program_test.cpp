@@ -58,7 +58,7 @@ TEST_F(builder_program, the_command_line_leads_to_an_enquiry_or_says_why_not) {
     }
     EXPECT_EQ(file("good.enq"), towns);
 
-    book.run("sed -i 's/Installed this system/&:::::1/' \"$TALVEN/lib/zoruser\"");
+    book.run("sed -i 's/:9:E::$/&:::::1/' \"$TALVEN/lib/zoruser\"");
     start({"empty"}).wait_for("OBJECTS IN DICTIONARY");
 }
 
