@@ -75,7 +75,7 @@ static bool preprocess() {
     const arg_vector command{talvenbin + "zorpp", "-p", run.filename, run.preprocessed};
     const int result = _batched ? fexecw(command[0], command)
                                 : run_child(command, DISP_LINES - first_row, DISP_COLS, first_row, 0, 0);
-    if (result != 0) show_failure(text_format("%s (%d)", text_of(runner_text::preprocessing_failed), result));
+    if (result != 0) show_failure(text_of(runner_text::preprocessing_failed));
     return result == 0;
 }
 
