@@ -110,8 +110,8 @@ static bool replace_as_root(const std::string& path, std::string_view content) {
     return false;
 }
 
-// A backup may keep a link to the log, which then goes on in a new file. Another file that somebody has linked
-// there shows nothing that he couldn't read.
+// A backup may keep a link to the log, which then goes on in a new file. Another file that somebody has
+// linked there shows nothing that he couldn't read.
 static std::string log_so_far(const std::string& path) {
     const auto is_public = [](const struct stat& file) {
         constexpr off_t longest = 1 << 28;

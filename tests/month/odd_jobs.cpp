@@ -81,7 +81,8 @@ static void keep_a_mirror(const firm& site) {
 }
 
 static void build_an_enquiry(const firm& site) {
-    site.as("bob", "mkdir ~/kept && echo 'select town from customers' > ~/kept/towns.enq && chmod a-w ~/kept");
+    site.as("bob",
+            "mkdir ~/kept && echo 'select town from customers' > ~/kept/towns.enq && chmod a-w ~/kept");
     terminal bob = site.at_terminal("bob", "zorenq ~/kept/towns.enq");
     bob.wait_for("Comment ");
     press(bob, "w", "WHERE CONDITION");
