@@ -250,7 +250,9 @@ int getfunction(word_id id) {
     const func_entry* entry = find_function(id);
     if (entry == nullptr) abort_msg("Function not implemented", word);
     // Old programs name these, but no run time has ever known them.
-    if (!supplied_operands && (entry->code == fn_row_no || entry->code == fn_col_no))
+    const bool is_lost = !supplied_operands && (entry->code == fn_row_no || entry->code == fn_col_no);
+    if (is_lost || (select_rules->has_function && entry->use != function_use::compiled &&
+                    !select_rules->has_function(entry->code)))
         err_msg("Function not implemented", word);
     function_call call{.function = *entry};
     const bool outer_aggregate = in_aggregate;

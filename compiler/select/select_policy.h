@@ -27,7 +27,8 @@ struct select_policy {
     int (*read_index)(code_link object) = nullptr;
     // Told of each object that is read, and again if that is with locks.
     void (*note_read)(code_link object, bool locked) = nullptr;
-    bool (*traces)() = nullptr;  // whether joins and ranges are listed among the reports
+    bool (*traces)() = nullptr;                // whether joins and ranges are listed among the reports
+    bool (*has_function)(int code) = nullptr;  // at run time. Without it, those that programs have
 
     // A name behind ":", or one that no ordinary object of the FROM list holds, is a field of the program.
     // Otherwise there are no such fields, and a name without a prefix may mean that of a NO-JOINS object.

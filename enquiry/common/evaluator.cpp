@@ -17,6 +17,7 @@ static void unknown_function(int code) {
 void start_evaluator(const operand_supplier& operands, const program_values& values) {
     static select_policy rules = program_selects;
     rules.program_values = false;
+    rules.has_function = [](int code) -> bool { return enquiry_functions[code]; };
     select_rules = &rules;
     supplied_operands = &operands;
     begin_table();

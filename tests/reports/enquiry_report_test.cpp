@@ -170,6 +170,7 @@ TEST_F(enquiry_report, names_each_fault_of_its_source_with_its_line) {
         {"detail end_if", "Incorrect nesting"},
         {"detail while qty print qty footer", "END missing"},
         {"detail switch qty case 'a' end", "CASE value not compatible"},
+        {"detail print dir", "Function not implemented"},
     };
     for (const auto& [source, text] : cases) {
         EXPECT_TRUE(run(source).ends_with(" status 2\n")) << source;
@@ -204,7 +205,6 @@ TEST_F(enquiry_report, a_run_that_fails_says_why) {
         {"", "-b sales.enq rows no/out", "Can't create spool file 'no/out'"},
         {"detail print qty", "-h sales.enq rows /dev/full", "'/dev/full' (errno=28)"},
         {"detail print bin[qty]", "-b sales.enq rows out", "Subscript value : 10"},
-        {"detail print dir", "-b sales.enq rows out", "Function unknown (code = 23)"},
     };
     for (const auto& [source, arguments, text] : cases) {
         const std::string said = run(source, arguments);

@@ -229,7 +229,7 @@ class Lists(unittest.TestCase):
             ('set a = sum(due)', 'Aggregate functions invalid'),
             ('set a = (select x from y)', 'Illegal use of SELECT'),
             ('if due > any (1) end', 'SELECT statement expected'),
-            ('set a = page_no(other)', 'Function is invalid here'),
+            ('set a = page_no(other)', 'Function not implemented'),
             ('set a = total due', 'Field not totalled'),
             ('set a = subtotal due', 'Field not subtotalled'),
             ('if due > 1 suppress area end', 'END missing or statment invalid'),
