@@ -101,6 +101,7 @@ void begin_table() {
     current_select = 0;
     aggr_context = -1;
     columns = {};
+    reset_hidden_fields();
     reset_objects();
     reset_fields();
     reset_acc_tab();

@@ -4,6 +4,7 @@
 
 #include "language/scanner_state.h"
 #include "lib/file_contents.h"
+#include "lib/scoped_value.h"
 
 namespace {
 
@@ -108,6 +109,22 @@ void gw_save() {
     saved.push_back({std::exchange(gw_line, {}), gw_nextline, gw_source, word, wordid, gwflag, word_desc,
                      word_num, lineno, word_column, word_end});
     gwflag = 0;
+}
+
+std::vector<std::string> gw_words_ahead(bool (*ends)()) {
+    const scoped_value line(gw_line);
+    const scoped_value place(source.at);
+    const scoped_value name(gw_source), text(word), before(prev_word);
+    const scoped_value id(wordid), flag(gwflag);
+    const scoped_value desc(word_desc);
+    const scoped_value number(word_num);
+    const scoped_value capitals(word_had_capitals);
+    const scoped_value at_line(lineno), from(word_column), to(word_end), lines(line_cnt), count(word_cnt);
+    const scoped_value line_before(prev_lineno), from_before(prev_column), to_before(prev_end);
+    const scoped_value quiet(gw_outerr, [](int) { return -1; });
+    std::vector<std::string> words;
+    while (getword() != w_end && !ends()) words.push_back(word);
+    return words;
 }
 
 void gw_restore() {

@@ -222,6 +222,7 @@ TEST(dictionary_objects, have_the_fields_that_the_program_needs) {
         int flags;
     } cases[] = {
         {"GET cust KEY 5", "code@0 town@2 ", object_rec::used_fields_only},
+        {"PARAMETERS code PIC 99 GET cust KEY code", "code@0 town@2 ", object_rec::used_fields_only},
         {"LOCAL town PIC 9 SELECT * FROM cust DETAIL SET town = 1 END-SELECT", "code@0 town@2 sums@12 ",
          object_rec::fields_complete},
         {"INSERT cust", "code@0 town@2 sums@12 ", object_rec::inserts | object_rec::fields_complete},

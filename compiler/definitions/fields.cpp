@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/objects.h"
@@ -38,12 +39,25 @@ void enter_field(code_link field) {
     known_fields.emplace(short_name(name_of_field(field)), field);
 }
 
+names_of_program::names_of_program() : routine(std::exchange(local_scope, 0)) {}
+names_of_program::~names_of_program() {
+    local_scope = routine;
+}
+
+std::vector<code_link> local_fields() {
+    if (local_scope == 0) return {};
+    return code_list(get_code(local_scope, screen_rec::s_locals), field_rec::f_next);
+}
+
+code_link local_field(std::string_view name) {
+    if (local_scope == 0) return 0;
+    code_link field = get_code(local_scope, screen_rec::s_locals);
+    while (field != 0 && !same_name(name_of_field(field), name)) field = get_code(field, field_rec::f_next);
+    return field;
+}
+
 code_link getcache(std::string_view name) {
-    if (local_scope != 0) {
-        for (code_link field = get_code(local_scope, screen_rec::s_locals); field != 0;
-             field = get_code(field, field_rec::f_next))
-            if (same_name(name_of_field(field), name)) return field;
-    }
+    if (const code_link own = local_field(name)) return own;
     const auto known = known_fields.find(short_name(name));
     return known == known_fields.end() ? 0 : known->second;
 }
@@ -144,7 +158,8 @@ code_link get_fld(std::string_view full_name, code_link* object) {
         if (!prefix) return 0;
         name.remove_prefix(dot + 1);
     }
-    code_link field = getcache(name);
+    code_link field = *prefix != 0 ? field_in_record(*prefix, name) : 0;
+    if (field == 0) field = getcache(name);
     if (field != 0) {
         give_storage(field);
     } else {

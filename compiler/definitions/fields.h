@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "compiler/output/emission.h"
 #include "lib/values/column_type.h"
@@ -31,8 +32,22 @@ enum picture_kind { picture_error = -1, picture_plain = 0, picture_edited = 1, p
 picture_kind dopic(picture_form& form, std::uint8_t* operand);
 
 // Local fields are found while their routine is compiled.
-void open_local_fields(code_link routine);  // 0 when it ends
-void give_storage(code_link field);         // to a field of the program or a routine, unless it has some
+void open_local_fields(code_link routine);     // 0 when it ends
+code_link local_field(std::string_view name);  // the routine's own field of that name, else 0
+std::vector<code_link> local_fields();
+
+// While one lives, names are those of the program and of its records, whatever the routine's own fields hide.
+class names_of_program {
+    code_link routine;
+
+  public:
+    names_of_program();
+    ~names_of_program();
+    names_of_program(const names_of_program&) = delete;
+    names_of_program& operator=(const names_of_program&) = delete;
+};
+
+void give_storage(code_link field);  // to a field of the program or a routine, unless it has some
 
 void enter_field(code_link field);  // adds it to the program's list and to those that getcache finds
 

@@ -138,6 +138,29 @@ bool in_object(code_link object, code_link field) {
     return field_id >= 0 && record_holds(object, field_id);
 }
 
+// Whether the dictionary puts a field of that name into the object's record.
+static bool dictionary_holds(code_link object, std::string_view name) {
+    if (dictionary_of(object) < 0) return false;
+    put(dict.fld.data(), dict_field::fld_name, short_name(name));
+    return get_field(dictionary_of(object), 1) >= 0 &&
+           record_holds(object, get(dict.fld.data(), dict_field::fld_id));
+}
+
+bool holds_name(code_link object, std::string_view name) {
+    const names_of_program all_fields;
+    const code_link field = getcache(name);
+    return field != 0 ? in_object(object, field) : dictionary_holds(object, name);
+}
+
+code_link field_in_record(code_link object, std::string_view name) {
+    if (!holds_name(object, name)) return 0;
+    const names_of_program all_fields;
+    const value_shape outside = shape;
+    const code_link field = get_fld(name);
+    shape = outside;
+    return field;
+}
+
 // --- from the dictionary ---
 
 void obj_from_dict(code_link object) {
@@ -190,6 +213,7 @@ void load_dict_keys(code_link object) {
     if (!has_file_type(object, "IM") || get_code(object, object_rec::o_keylist) != 0) return;
     const std::string name(code_text(get_code(object, object_rec::o_name)));
     const value_shape saved_shape = shape;  // an expression may be the first to name the object
+    const names_of_program all_fields;      // and a routine that has a field of a key field's name
     bool database_only = false;
     for (int number = 1;; number++) {
         put(dict.key.data(), dict_key::obj_id, get_code(object, object_rec::o_id));

@@ -15,6 +15,15 @@ code_link find_program_object(std::string_view name);  // one that the program h
 void loadfields(code_link object, bool all_fields);
 // Whether the object's record holds the field.
 bool in_object(code_link object, code_link field);
+// The field of that name in the object's record, also where the routine has its own; 0 when there is none.
+code_link field_in_record(code_link object, std::string_view name);
+bool holds_name(code_link object, std::string_view name);  // the same question, which enters no field
+
+// Warnings of fields that the routine hides by its own of their names, one for each of these.
+enum class record_use { read_or_changed, made };
+void warn_of_hidden_field(code_link own);
+void warn_of_hidden_fields(code_link object, record_use use);
+void note_key_values(code_link values);  // a record that is found by the routine's fields has their values
 
 code_link find_key(code_link object, int number);  // key_rec, 0 when there is none
 

@@ -4,12 +4,6 @@
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/routine_headers.h"
 
-static code_link find_local(code_link routine, std::string_view name) {
-    code_link field = get_code(routine, screen_rec::s_locals);
-    while (field != 0 && !same_name(name_of_field(field), name)) field = get_code(field, field_rec::f_next);
-    return field;
-}
-
 static code_link define_local(code_link routine) {
     const code_link field = fld_definition(word, true);
     prepend_record(code_at(routine, screen_rec::s_locals), field_rec::f_next, field);
@@ -90,7 +84,7 @@ void read_field_list(routine_header& header, field_list kind) {
             statement_fault(ce_name_invalid);
             return;
         }
-        code_link field = find_local(routine, word);
+        code_link field = local_field(word);
         if (field == 0)
             field = define_local(routine);
         else

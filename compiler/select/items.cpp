@@ -109,7 +109,8 @@ code_link add_field(code_link from, std::string_view name) {
     const bool of_program = select_rules->host_fields && name.starts_with(':');
     if (of_program && from != 0) abort_msg("Internal error in add_field", name);
     code_link prefix = 0;
-    const code_link field = select_rules->find_field(name.substr(of_program), &prefix);
+    code_link field = of_program ? 0 : column_behind(from, name);
+    if (field == 0) field = select_rules->find_field(name.substr(of_program), &prefix);
     if (field == 0) return 0;
     if (of_program) return host_item(field, prefix);
     if (prefix != 0) {

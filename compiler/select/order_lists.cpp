@@ -154,7 +154,8 @@ code_link resolve_select_field(std::string_view first_word, bool allow_unselecte
         if (prefix == 0) return 0;
         name.remove_prefix(point + 1);
     }
-    const code_link field = select_rules->find_field(name, nullptr);
+    code_link field = column_behind(prefix, name);
+    if (field == 0) field = select_rules->find_field(name, nullptr);
     if (field == 0) return 0;
     if (prefix != 0 && !select_rules->holds(object_of(prefix), field)) return not_selected(name);
 

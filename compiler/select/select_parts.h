@@ -37,6 +37,7 @@ struct column_context {
     bool aggr_used = false;
 };
 extern column_context columns;
+extern std::vector<code_link> expected_objects;  // while the clauses are read: those that FROM will name
 
 // --- records ---
 
@@ -86,6 +87,15 @@ inline std::string column_name(code_link item) {
 inline std::string_view entry_name(code_link entry) {
     return code_text(get_code(object_of(entry), object_rec::o_name));
 }
+
+// --- routine_names.cpp ---
+
+// In a SELECT a name that one of its objects holds is the column, also where the routine has a field of that
+// name: that one is :name. The column of such a name, of `from` or, if that is 0, of an object that joins; 0
+// when the name is no field of the routine or none of the objects holds it.
+code_link column_behind(code_link from, std::string_view name);
+std::vector<code_link> objects_ahead();  // of the FROM list, which is still to be read
+void warn_of_hidden_columns();           // when all is read
 
 // --- items.cpp ---
 

@@ -11,9 +11,8 @@
 
 // A field of the routine may have the name of one in the record; it must not take that one's place.
 static void load_record_fields(code_link object) {
-    open_local_fields(0);
+    const names_of_program all_fields;
     loadfields(object, true);
-    open_local_fields(compiling.scr);
 }
 
 static int read_index(code_link object) {

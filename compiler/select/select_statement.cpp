@@ -83,6 +83,7 @@ static bool read_select(select_draft& draft) {
     const scoped_value names_are_columns(use_sel_fields, true);
     const scoped_value totals(aggregate_ok, true);
     const scoped_value of_the_select(aggr_context, -1);
+    const scoped_value expected(expected_objects, objects_ahead());
     const int errors_before = error_cnt;
     parse_select_list(draft);
     if (error_cnt != errors_before && (peek_word() & endstat)) return false;  // skipped, FROM and all
@@ -99,6 +100,7 @@ static void complete_select(const select_draft& draft) {
     resolve_column_numbers(draft);
     analyse_where();
     list_object_fields();
+    warn_of_hidden_columns();
     if (errflg == 0) compare_order_lists();
 }
 

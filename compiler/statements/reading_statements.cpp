@@ -184,7 +184,11 @@ void do_get() {
                               : (flags & end_reads) && (flags & relative_reads);
     conflict_if(conflict && error_cnt == errors);
     settle_read(statement);
-    if (!(flags & index_spec::look_up)) return;
+    if (!(flags & index_spec::look_up)) {
+        note_key_values(get(statement.spec, index_spec::values));
+        if (operand.fields == 0) warn_of_hidden_fields(operand.object, record_use::read_or_changed);
+        return;
+    }
     // It goes by a key, also where CURRENT alone needs none.
     if (get(statement.spec, index_spec::index) == 0) put(statement.spec, index_spec::index, 1);
     read_one_key_field(statement.spec);

@@ -83,6 +83,7 @@ void add_mod_help(code_link mode, std::string_view text);
 code_link add_link(std::string_view library);  // library_rec
 
 // --- what `parse` calls before the first statement and after the last ---
+void reset_hidden_fields();       // and which fields its routines hid
 void reset_objects();             // forgets the objects and keys of the source before
 void check_dictionary_objects();  // ends the compilation when what was read of one may not belong together
 void reset_fields();              // and its fields

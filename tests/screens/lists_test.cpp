@@ -188,6 +188,18 @@ TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     leave(user);
 }
 
+TEST(lists, select_by_a_parameter_that_is_named_like_the_column) {
+    const customers shop(4, R"(
+        PROCEDURE main DO list-of PARAMETERS 20 END-PROCEDURE
+        SCREEN list-of PARAMETERS code PIC 999 SELECT * FROM cust WHERE code = :code REVIEW OCCURS 3 ALLOW search
+        DETAIL DISPLAY town @ 3,3 END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("Next-scr");
+    EXPECT_EQ(user.screen().find("town10"), std::string::npos) << user.screen();
+    EXPECT_NE(user.screen().find("town20"), std::string::npos) << user.screen();
+    leave(user);
+}
+
 // --- any keys ---
 
 namespace {
