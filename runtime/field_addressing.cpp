@@ -1,6 +1,7 @@
 #include "runtime/field_addressing.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "lib/program_hooks.h"
@@ -229,13 +230,30 @@ static bool is_looked_up(op_link field, const object_info& object) {
     return lu_ob ? lu_ob == object.layout.link : !(object.layout.flags & object_rec::no_joins);
 }
 
-static void push_key_part(object_info& object, const object_field& field, op_link value) {
+// False for the record's own value.
+static bool push_key_part(object_info& object, const object_field& field, op_link value) {
     if (value)
         proc(value);
     else if (is_looked_up(field.field, object))
         pushlit(lu_addr, lu_desc);
     else
-        pushfld(object.record() + field.offset, field.desc, field.type);
+        return pushfld(object.record() + field.offset, field.desc, field.type), false;
+    return true;
+}
+
+// Whether the field has kept the value that `store` has just taken from the stack. A FLOAT is never exact.
+static bool has_kept(const object_field& field, const std::uint8_t* stored) {
+    if (!is_numeric(field.desc)) {
+        if (st_desc[0] <= field.desc) [[likely]]
+            return true;
+        const std::string_view lost = {reinterpret_cast<const char*>(stack[0].text) + field.desc,
+                                       static_cast<std::size_t>(st_desc[0] - field.desc)};
+        return lost.find_first_not_of(std::string_view(" \0", 2)) == lost.npos;
+    }
+    if (field.desc & fd_float) return true;
+    double kept;
+    get_val(stored, field.desc, kept);
+    return kept == stack[0].number || cmp(kept, stack[0].number) == 0;
 }
 
 void fill_key_part(const object_info& object, const object_key_part& part, bool last) {
@@ -245,21 +263,51 @@ void fill_key_part(const object_info& object, const object_key_part& part, bool 
     filled.put_extreme(altrec.data() + field.offset, last != part.descending);
 }
 
-void movekeys(const key_spec& spec) {
+key_misfit movekeys(const key_spec& spec) {
     object_info& object = object_at(spec.object);
     const object_key& key = key_of(object, spec.index, "movekeys");
     const std::size_t asked = parts_taken(key, spec.key_fields);
     const bool highest = spec.has(index_spec::prev | index_spec::after);
 
+    key_misfit misfit;
     op_link value = spec.values;
     std::size_t part = 0;
     for (; part < key.parts.size() && (value != 0 || part < asked); ++part) {
         const object_field& field = field_in(object, key.parts[part].field);
-        push_key_part(object, field, value ? table_get(value, list_rec::item) : 0);
-        store(altrec.data() + field.offset, field.desc, field.type);
+        std::uint8_t* const to = altrec.data() + field.offset;
+        const bool is_given = push_key_part(object, field, value ? table_get(value, list_rec::item) : 0);
+        store(to, field.desc, field.type);
+        if (is_given && !has_kept(field, to) && !misfit.exists())
+            misfit = {static_cast<int>(part), is_numeric(field.desc) ? stack[0].number : 0};
         if (value) value = table_get(value, list_rec::next);
     }
     for (; part < key.parts.size(); ++part) fill_key_part(object, key.parts[part], highest);
+    return misfit;
+}
+
+// Puts the greatest number into the field that is less than this one, or the least or greatest that it holds.
+// Whether the number is greater than that.
+static bool put_number_below(const object_info& object, const object_key_part& part, double number) {
+    const object_field& field = field_in(object, part.field);
+    std::uint8_t* const to = altrec.data() + field.offset;
+    const double unit = powers_of_ten[decimals(field.desc)], below = std::floor(number * unit) / unit;
+    double kept;
+    store_val(below, field.desc, to);
+    get_val(to, field.desc, kept);
+    if (cmp(kept, below) == 0) return true;
+    fill_key_part(object, part, (number > 0) != part.descending);
+    return number > 0;
+}
+
+bool stands_behind(const key_spec& spec, const key_misfit& misfit) {
+    const object_info& object = object_at(spec.object);
+    const object_key& key = key_of(object, spec.index, "stands_behind");
+    auto part = static_cast<std::size_t>(misfit.part);
+    const bool greater = !is_numeric(field_in(object, key.parts[part].field).desc) ||
+                         put_number_below(object, key.parts[part], misfit.number);
+    const bool behind = greater != key.parts[part].descending;
+    while (++part < key.parts.size()) fill_key_part(object, key.parts[part], behind);
+    return behind;
 }
 
 // Fields that the program itself never uses have no storage.

@@ -43,8 +43,21 @@ const row_fields& fields_of_records();                       // of all the progr
 void copyout(object_info& object);
 void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout
 
-// Keys of an index_spec, assembled in `altrec`.
-void movekeys(const key_spec& spec);
+// The first key part whose value its field can't hold, such as "B-1000" in five characters: no record has
+// that key.
+struct key_misfit {
+    int part = -1;  // none
+    double number = 0;
+
+    bool exists() const { return part >= 0; }
+    bool is_within(int parts) const { return exists() && (parts <= 0 || part < parts); }  // 0: all
+};
+
+// Keys of an index_spec, assembled in `altrec`. A value without room becomes what an assignment leaves of it.
+key_misfit movekeys(const key_spec& spec);
+// Makes that the place in the index where the value itself would stand: behind the key in `altrec`, or before
+// it.
+bool stands_behind(const key_spec& spec, const key_misfit& misfit);
 void key2field(const key_spec& spec);  // the leading parts back into their fields
 // Fills a part that a search leaves open with what the object's file sorts first or last.
 void fill_key_part(const object_info& object, const object_key_part& part, bool last);

@@ -96,7 +96,9 @@ static bool find_start(key_spec spec) {
     if (spec.values == 0) spec.flags |= forwards ? index_spec::first : index_spec::last;
     // Backwards from a key means from its last record on, so that the direction counts.
     if (spec.values == 0 || forwards) spec.flags &= ~(index_spec::next | index_spec::prev);
-    return position(spec) == 0 || !spec.has(index_spec::same) || spec.key_fields != 0;
+    bool can_be_there = true;
+    const bool found = position(spec, &can_be_there) == 0;
+    return !spec.has(index_spec::same) || (can_be_there && (found || spec.key_fields != 0));
 }
 
 // Whether the record just read passes the conditions, which see it in the program's fields.

@@ -105,12 +105,12 @@ static int get_different(const reading& r) {
 }
 
 // What fills up a partial key depends on the file. Until it is open, one in memory can pass for one on disk.
-static void build_key(object_info& object, const key_spec& spec) {
+static key_misfit build_key(object_info& object, const key_spec& spec) {
     if (object.o_fd < 0) {
         object.rowid = {};
         pos_index(object, 0);
     }
-    movekeys(spec);
+    return movekeys(spec);
 }
 
 // --- the last record of a partial key
@@ -124,8 +124,9 @@ static const object_key& key_of(const object_info& object, int number, const cha
 // The records whose key begins with the text given for the last part: after it stand the highest characters.
 static int get_full_last(const reading& r) {
     object_info& object = r.object;
-    build_key(object, r.spec);
+    const key_misfit misfit = build_key(object, r.spec);
     key2field(r.spec);
+    if (misfit.exists()) return io_fail(not_found);
     const object_key& key = key_of(object, r.spec.index, "get_full_last");
     if (key.parts.empty()) miscerror("Internal error in get_full_last - 2");
     const std::size_t given =
@@ -153,10 +154,20 @@ static int get_full_last(const reading& r) {
 
 // --- the kinds of GET
 
+// Reading on then starts at the first greater key, as behind others that aren't there.
+static int miss_key(const reading& r, const key_misfit& misfit) {
+    key2field(r.spec);
+    pos_file(r.object, stands_behind(r.spec, misfit) ? get_after : std::uint32_t{0}, altrec.data(),
+             r.spec.fields);
+    if (r.object.o_fd < 0) return -1;
+    r.object.o_flags |= ob_no_record;
+    return r.give_up(r.spec.has(index_spec::partial_key) ? end_of_run : not_found);
+}
+
 static int get_by_key(reading& r) {
     const bool has_key = r.spec.values != 0 || r.spec.has(index_spec::partial_key);
     if (!has_key) return readkey(r.object, r.lock(), r.to, r.spec.fields);
-    build_key(r.object, r.spec);
+    if (const key_misfit misfit = build_key(r.object, r.spec); misfit.exists()) return miss_key(r, misfit);
     if (readkey(r.object, r.lock(), altrec.data(), r.spec.fields) == 0) return r.finish();
 
     const int error = iserrno;
@@ -199,10 +210,12 @@ static int get_neighbour(reading& r, int caller, bool& from_log) {
 static bool go_to_end(key_spec& spec) {
     const bool with_key = spec.values != 0;  // the last record of a key
     if (with_key) spec.flags = (spec.flags & ~index_spec::last) | index_spec::prev | index_spec::same;
-    if (position(spec) != 0) {
+    bool can_be_there = true;
+    if (position(spec, &can_be_there) != 0) {
         const int error = iserrno != 0 ? iserrno : errno;
         if (error == ENOENT || error == EACCES) return false;
     }
+    if (!can_be_there) return io_fail(not_found) == 0;
     if (!with_key) spec.flags |= spec.has(index_spec::first) ? index_spec::next : index_spec::prev;
     return true;
 }
@@ -308,12 +321,24 @@ int get(op_link spec, int error_end, op_link error_codes) {
     return result;
 }
 
-int position(const key_spec& spec) {
+// The flags for the place of a key that no record has.
+static int beside(const key_spec& spec, const key_misfit& misfit) {
+    const bool behind = stands_behind(spec, misfit);
+    if (spec.has(index_spec::prev))
+        return behind ? spec.flags : (spec.flags & ~index_spec::prev) | get_before;
+    return (spec.flags & ~(index_spec::next | index_spec::after)) |
+           (behind ? index_spec::after : index_spec::next);
+}
+
+int position(const key_spec& wanted, bool* can_be_there) {
+    key_spec spec = wanted;
     object_info& object = object_at(spec.object);
     if (spec.index != 0) object.o_index = static_cast<std::int16_t>(spec.index);
     if (spec.values != 0) {
-        build_key(object, spec);
+        const key_misfit misfit = build_key(object, spec);
         key2field(spec);
+        if (misfit.exists()) spec.flags = beside(spec, misfit);
+        if (can_be_there) *can_be_there = !misfit.is_within(spec.key_fields);
     }
     const bool has_key = spec.values != 0 || spec.has(index_spec::first | index_spec::last);
     return pos_file(object, static_cast<std::uint32_t>(spec.flags), has_key ? altrec.data() : nullptr,

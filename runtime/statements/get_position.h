@@ -13,7 +13,8 @@ enum get_caller : int {
 };
 // `same_as` is the record that SAME and DIFFERENT compare with; without it they take the program's fields.
 int get(const key_spec& spec, int caller, op_link error_codes, const std::uint8_t* same_as = nullptr);
-int position(const key_spec& spec);
+// `can_be_there`: whether the key fields that count can hold the values.
+int position(const key_spec& spec, bool* can_be_there = nullptr);
 
 // Places the object of a screen before its rows are shown, from the start, or from the end for a direction
 // below 0. Returns ob_scroll_reset when the scroll log must be built anew.

@@ -94,12 +94,15 @@ static const std::uint8_t* get_statement(const std::uint8_t* op) {
         const int result = get(spec, static_cast<int>(error_end), get(op, op_database_operands::error_codes));
         return result == 0 ? passed(op, error_end) : op;
     }
-    movekeys(spec);
+    const bool can_be_there = !movekeys(spec).exists();
     object_info& object = object_at(table_get(spec, index_spec::object));
     const lookup_key key{.number = table_get(spec, index_spec::index),
                          .approximate = (table_get(spec, index_spec::flags) & index_spec::partial_key) != 0,
                          .parts = table_get(spec, index_spec::key_fields)};
-    if (lookup(object, key, table_get(spec, index_spec::fields)) == 0) return passed(op, error_end);
+    if (lookup(object, key, table_get(spec, index_spec::fields)) == 0) {
+        if (can_be_there) return passed(op, error_end);
+        iserrno = ISERR_NOT_FOUND;
+    }
     if (taken(error_end, get(op, op_database_operands::error_codes))) return op;
     const int error = iserrno != 0 ? iserrno : errno;
     object.o_index = static_cast<std::int16_t>(key.number);  // the report shows the key that was sought

@@ -93,12 +93,13 @@ static std::optional<double> typed_value(const accept_desc& input, std::string_v
 // --- look-ups ---
 
 // Builds the key in `altrec`, with the value in the place of the field, which doesn't hold it yet.
-static void build_key(const accept_desc& input, const checked_value& value, const key_spec& spec) {
+// False when no record can have it.
+static bool build_key(const accept_desc& input, const checked_value& value, const key_spec& spec) {
     const scoped_value field(lu_fld, input.field());
     lu_ob = input.get(accept_rec::object);
     lu_addr = value.numeric ? static_cast<const void*>(&value.number) : value.text.data();
     lu_desc = value.numeric ? fd_float : static_cast<field_desc>(value.text.size());
-    movekeys(spec);
+    return !movekeys(spec).exists();
 }
 
 // A file that can't be read doesn't count as one without the value.
@@ -114,8 +115,8 @@ static bool passes_look_up(const accept_desc& input, const checked_value& value,
     const key_spec spec(input.get(accept_rec::look_up));
     object_info& object = object_at(spec.object);
     const bool must_be_absent = input.has(accept_rec::look_up_not);
-    build_key(input, value, spec);
-    if (is_present(object, spec) != must_be_absent) return true;
+    const bool can_be_there = build_key(input, value, spec);
+    if ((is_present(object, spec) && can_be_there) != must_be_absent) return true;
     if (!report) return false;
     const std::string name(table_text(table_get(spec.object, object_rec::o_name)));
     message("%s - %s", text_of(must_be_absent ? runtime_text::already_present : runtime_text::not_present),
