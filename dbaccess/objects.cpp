@@ -287,6 +287,16 @@ static void set_name(object_info& object, std::string_view text) {
     object.o_flags &= ~ob_was_insert;
 }
 
+// What the program makes to last doesn't go into its temporary file, which is removed at its end.
+static void leave_temporary_file(object_info& object, std::uint32_t flags) {
+    const bool makes = (flags & (open_create | open_create_missing)) != 0;
+    if (!(object.o_flags & ob_temporary) || (flags & open_temporary) || !makes) return;
+    remove_file(object);
+    object.name.reset();
+    object.rowid = {};
+    object.o_flags &= ~ob_was_insert;
+}
+
 // A name that nobody else uses, from the driver or the system.
 static bool take_temp_name(object_info& object) {
     io_answer answer;
@@ -327,7 +337,10 @@ static int open_named(object_info& object, std::uint32_t flags, bool needs_name)
 static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {
     const bool was_temporary = (object.o_flags & ob_temporary) != 0;
     const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
-    if (name) set_name(object, *name);
+    if (name)
+        set_name(object, *name);
+    else
+        leave_temporary_file(object, flags);
     if (_db_locked && (flags & open_create)) {
         errno = iserrno = err_creation_refused;
         return -1;
@@ -413,6 +426,7 @@ int remove_file(object_info& object) {
     if (indexed && result >= 0) leave_old_file(object);
     iserrno = error;
     if (object.o_fd >= 0) return result;  // it is still there, with what a transaction may take back
+    if (object.o_flags & ob_temporary) object.name.reset();
     object.o_flags &= ~ob_temporary;
     object.state = 0;
     return result;
