@@ -117,20 +117,25 @@ static std::string lost_records(const char* reason, std::uint32_t missing, std::
 
 std::uint32_t count_lost_records(isam_file& file) {
     const page_view view = begin_view(file);
-    const std::uint8_t* const meta = find_page(view, 1);
-    const std::uint32_t slots = get_be32(meta + meta_page::slots),
-                        known = get_be32(meta + meta_page::records);
+    const std::uint32_t slots = get_be32(find_page(view, 1) + meta_page::slots);
     std::vector<std::uint8_t> room(slot_size(file));
-    std::uint32_t existing = 0, blank = 0;
-    for (std::uint32_t number = 1; number <= slots; number++) {
-        const std::uint8_t* const record = find_slot(view, number, room.data());
-        if (record && record[file.record_length] == record_exists)
-            ++existing;
-        else if (record)
-            blank +=
-                std::all_of(record, record + slot_size(file), [](std::uint8_t byte) { return byte == 0; });
+    std::uint32_t lost = 0;
+    const index_key& key = file.keys.front();
+    const auto length = static_cast<std::size_t>(key.length);
+    tree names;
+    tree_path path;
+    tree_entry value = {};
+    bool goes_on = find_tree(view, 1, key.length, names) && names.levels > 0 &&
+                   tree_find(view, names, value.data(), path);
+    for (; goes_on && path.levels > 0; goes_on = tree_next(view, names, path)) {
+        const std::uint8_t* const entry = path_entry(names, path);
+        const std::uint32_t number = get_be32(entry + length);
+        const std::uint8_t* const record = number <= slots ? find_slot(view, number, room.data()) : nullptr;
+        if (!record || record[file.record_length] == record_exists) continue;
+        key_value(key.desc, record, value.data());
+        lost += std::memcmp(value.data(), entry, length) != 0;
     }
-    return std::min(known - std::min(known, existing), blank);
+    return lost;
 }
 
 bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {

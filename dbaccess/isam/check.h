@@ -13,8 +13,8 @@ using check_listener = std::function<void(const std::string& line)>;
 // the index, and no rebuild can help: they give a line too, and are counted.
 bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates = nullptr);
 
-// How many records the indexes know in places where nothing stands: a disk has lost them. A deleted record
-// leaves its bytes.
+// How many records the first index knows that aren't there: a disk has lost them. A deleted record leaves its
+// bytes, so where the index still has that value, it only hasn't got the deletion yet.
 std::uint32_t count_lost_records(isam_file& file);
 
 // Makes all indexes anew. No other process may have the file open. When this is interrupted, the next opener

@@ -429,18 +429,24 @@ TEST(damaged_files, lost_records_are_not_forgotten_silently) {
     scratch_directory directory;
     std::string whole = directory.file("whole"), path = directory.file("cut");
     build(whole, 90);  // every ninth is deleted
+    enum { nothing, zeros, deleted_records };
+    const std::string deleted(reinterpret_cast<const char*>(make_record(7).data()), record_length);
     struct {
-        bool with_control, with_hole;
+        bool with_control;
+        int instead;
         const char* message;
-    } const cases[] = {{false, false, "The data file is too short: 48 of 80 records are missing"},
-                       {true, false, "The data file is too short: 48 of 80 records are missing"},
-                       {false, true, "The data file has holes: 48 of 80 records are missing"}};
-    for (const auto& [with_control, with_hole, message] : cases) {
+    } const cases[] = {{false, nothing, "The data file is too short: 48 of 80 records are missing"},
+                       {true, nothing, "The data file is too short: 48 of 80 records are missing"},
+                       {false, zeros, "The data file has holes: 48 of 80 records are missing"},
+                       {false, deleted_records, "The data file has holes: 48 of 80 records are missing"}};
+    for (const auto& [with_control, instead, message] : cases) {
         copy_files(whole, path, {".idx", ".dat", ".lok"});
         if (!with_control) std::filesystem::remove(path + ".lok");
-        const auto size = std::filesystem::file_size(path + ".dat");
         std::filesystem::resize_file(path + ".dat", 36 * (record_length + 1));
-        if (with_hole) std::filesystem::resize_file(path + ".dat", size);
+        std::ofstream data(path + ".dat", std::ios::app);
+        for (int slot = 36; slot < 90 && instead != nothing; slot++)
+            data << (instead == zeros ? std::string(record_length, '\0') : deleted) << '\0';
+        data.close();
         for (int tries = 0; tries < 2; tries++) EXPECT_EQ(state_of(path), "cannot be opened: 105");
         isam_file* file = nullptr;
         std::string said;

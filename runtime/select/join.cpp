@@ -6,6 +6,7 @@
 
 #include "dbaccess/passed_records.h"
 #include "dbaccess/record_layer.h"
+#include "lib/scoped_value.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/select/engine.h"
@@ -197,6 +198,7 @@ static void begin_join(sel_state& select) {
 // --- whole rows
 
 static bool row_qualifies(sel_state& select) {
+    const scoped_value joining(select.joining, true);
     compute_columns(select, false);
     if (!condition_is_met(select.where)) return false;
     if (!select.has(sel_rowid_mode)) return true;

@@ -61,7 +61,8 @@ void push_value(const plain_value& value) {
 
 void push_sel_field(std::uint32_t record, std::uint32_t subscript) {
     sel_item& item = current_item(record);
-    if (item.object && item.object->is_null && item.sought && subscript == 0) return push_value(*item.sought);
+    if (curr_sh->joining && item.object && item.object->is_null && item.sought && subscript == 0)
+        return push_value(*item.sought);
     std::uint8_t* value = value_of(item);
     if (subscript != 0) value = sel_hooks.field_addr(value, item.field.field, subscript, item.host_object);
     pushfld(value, item.field.desc, item.field.type);

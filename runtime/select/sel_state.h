@@ -138,6 +138,7 @@ struct sel_state {
     std::vector<sel_move> moves;
 
     bool join_begun = false;
+    bool joining = false;  // the row is the one that the join has just read
     std::int64_t rows_accepted = 0;
     enum { group_unread, group_begun, groups_over } next_group = group_unread;
     const object_info* failed = nullptr;  // whose read failed last
