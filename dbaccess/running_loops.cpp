@@ -275,6 +275,26 @@ waiting_loops::~waiting_loops() {
     waiting.erase(waiting.begin() + static_cast<std::ptrdiff_t>(before), waiting.end());
 }
 
+side_trip::side_trip(object_info& taken) : object(taken), rowid(taken.rowid) {
+    if (!object.loop && object.o_fd >= 0 && !has_no_record(object) && keep_known(object)) {
+        begin_loop(object, own);
+        record = object.known;
+        own.record = record.data();
+        own.rowid = rowid;
+        own.index = object.o_index;
+    }
+    if (object.loop) begin_loop(object, within);
+}
+
+side_trip::~side_trip() {
+    end_loop(object, within);
+    const bool was_moved = object.rowid != rowid;
+    if (was_moved && own.record) return_to_loop(object, own);
+    if (own.way) object.way = std::move(*own.way);
+    end_loop(object, own);
+    if (was_moved) object.o_flags |= ob_extracted;
+}
+
 void lose_waiting_loops(const std::string& file) {
     for (const waiting_loop& each : waiting)
         if (each.file == file) lose_loops(*each.object);

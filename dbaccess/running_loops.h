@@ -112,6 +112,23 @@ void note_loop_update(object_info& object);
 void note_loop_delete(object_info& object);
 void lose_loops(object_info& object);  // its file is closed for good
 
+// While something comes in between that the program can't foresee, such as the header of a full page.
+// Whatever that does with the object, its loops go on from where they were, and so does a GET NEXT. An object
+// that was led to another record has no current one afterwards.
+class side_trip {
+  public:
+    explicit side_trip(object_info& object);
+    ~side_trip();
+    side_trip(const side_trip&) = delete;
+    side_trip& operator=(const side_trip&) = delete;
+
+  private:
+    object_info& object;
+    const row_id rowid;
+    running_loop own, within;  // the first stands for the place of a program without a loop
+    std::vector<std::uint8_t> record;
+};
+
 // The loops of programs that wait for another one in this process. Their files are closed, and it may remove
 // them or make them anew.
 class waiting_loops {

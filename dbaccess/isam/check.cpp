@@ -119,7 +119,17 @@ std::uint32_t count_lost_records(isam_file& file) {
     const page_view view = begin_view(file);
     const std::uint32_t slots = get_be32(find_page(view, 1) + meta_page::slots);
     std::vector<std::uint8_t> room(slot_size(file));
-    std::uint32_t lost = 0;
+    // Where the cut has also cost pages of the index, only the numbers of records tell.
+    const std::uint32_t known = get_be32(find_page(view, 1) + meta_page::records);
+    std::uint32_t lost = 0, existing = 0, blank = 0;
+    for (std::uint32_t number = 1; number <= slots; number++) {
+        const std::uint8_t* const record = find_slot(view, number, room.data());
+        if (record && record[file.record_length] == record_exists)
+            ++existing;
+        else if (record)
+            blank +=
+                std::all_of(record, record + slot_size(file), [](std::uint8_t byte) { return byte == 0; });
+    }
     const index_key& key = file.keys.front();
     const auto length = static_cast<std::size_t>(key.length);
     tree names;
@@ -135,7 +145,7 @@ std::uint32_t count_lost_records(isam_file& file) {
         key_value(key.desc, record, value.data());
         lost += std::memcmp(value.data(), entry, length) != 0;
     }
-    return lost;
+    return std::max(lost, std::min(known - std::min(known, existing), blank));
 }
 
 bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {

@@ -74,15 +74,12 @@ void shared_log::note_holder() {
         if (holder == 0 && locked->descriptor >= 0) holder = process_in_the_way(*locked);
 }
 
-// Nobody else has the log open. After a power cut some pages of the control file may be older than others:
-// then only the offset can be believed.
+// Nobody else has the log open. After a power cut some pages of the control file may be older than others,
+// and the log may have zeros in front of the end that it tells: the end is looked for anew.
 int shared_log::adopt() {
     if (!is_first_at(control, file)) return EBUSY;
     control_share_rights(control, file, block->mark == log_mark && block->inode == file.inode);
-    if (block->mark != log_mark)
-        set_slot(*block, 0);
-    else if (!control_is_of_this_boot(control))
-        set_slot(*block, block->slot.load().offset);
+    if (block->mark != log_mark || !control_is_of_this_boot(control)) set_slot(*block, 0);
     block->inode = control.block->guarded = file.inode;
     block->reserved = 0;
     block->writers = 0;

@@ -1,6 +1,8 @@
 // SKIP, NEED, PAGE and REPORT SECTION, with the page headers and footers that they bring about.
 #include <algorithm>
+#include <deque>
 
+#include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -21,17 +23,15 @@ static void end_pending_line(const active_report& report) {
 }
 
 // A full page comes between two items of a line, or between a record and its UPDATE, and nobody knows when.
-// So the fields of records hold afterwards what they held before the procedure read others: see row_keeper.h.
-// An object that it has led to another record has no current one for the program.
+// So the fields of records hold afterwards what they held before the procedure read others, and objects go on
+// from where they were.
 static void do_unforeseen(op_link procedure) {
-    std::vector<row_id> places;
-    for (const object_info& object : oi_tab) places.push_back(object.rowid);
+    std::deque<side_trip> trips;
+    for (object_info& object : oi_tab) trips.emplace_back(object);
     row_keeper keeper;
     keeper.start(fields_of_records());
     do_procedure(procedure);
     keeper.put_back();
-    for (std::size_t i = 0; i < places.size(); ++i)
-        if (oi_tab[i].rowid != places[i]) oi_tab[i].o_flags |= ob_extracted;
 }
 
 // In a report with sections it prints into one of its own, which is named like its style class.

@@ -1,20 +1,43 @@
 // What the program's fields hold when a select begins, and the values that its compiled key ranges get from
 // them. Rows and sections may change these fields: that must not change which rows come.
+#include <algorithm>
 #include <optional>
+#include <span>
 
 #include "runtime/select/engine.h"
 
-static void take_host_value(sel_item& item) {
-    if (!item.has(sel_item_rec::host_field)) return;
+static bool take_host_value(sel_item& item) {
     const std::uint8_t* const value = program_value(item);
-    item.host_value.assign(value, value + item.field.width());
+    const std::span now(value, static_cast<std::size_t>(item.field.width()));
+    if (std::ranges::equal(now, item.host_value)) return false;
+    item.host_value.assign(now.begin(), now.end());
+    return true;
 }
 
-void take_host_values(sel_state& select) {
-    std::ranges::for_each(select.hosts_of_branches, take_host_value);
-    if (!select.whole) return void(std::ranges::for_each(select.items, take_host_value));
-    for (const sel_item& taken : select.whole->hosts_of_branches)
-        if (sel_item* const host = item_of_record(select, taken.record)) host->host_value = taken.host_value;
+void take_host_values(sel_state& select, const host_values* given) {
+    for (std::deque<sel_item>* const items : {&select.items, &select.hosts_of_branches}) {
+        for (sel_item& item : *items) {
+            if (!item.has(sel_item_rec::host_field)) continue;
+            if (given && given->contains(item.record))
+                item.host_value = given->at(item.record);
+            else
+                take_host_value(item);
+        }
+    }
+}
+
+host_values sel_host_values(const sel_state* select) {
+    host_values values;
+    for (const auto* const items : {&select->items, &select->hosts_of_branches})
+        for (const sel_item& item : *items)
+            if (item.has(sel_item_rec::host_field)) values[item.record] = item.host_value;
+    return values;
+}
+
+void follow_program(sel_state& select) {
+    bool any = false;
+    for (sel_item& item : select.items) any |= item.follows && take_host_value(item);
+    if (any) evaluate_conditions(select);
 }
 
 static std::optional<plain_value> host_value(const sel_state& select, std::uint32_t operation) {

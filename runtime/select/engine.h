@@ -54,7 +54,9 @@ sel_state* select_of_owner(std::int32_t owner);
 void sel_plan(sel_state& select, select_hooks::plan_detail detail);
 
 // conditions.cpp
-void take_host_values(sel_state& select);     // of the program's fields, as they are now
+void take_host_values(sel_state& select,
+                      const host_values* given = nullptr);  // else from the program's fields
+void follow_program(sel_state& select);                     // a screen's select
 void evaluate_conditions(sel_state& select);  // gives ranges and cursors the values that were taken
 void evaluate_ranges(const sel_state& select, sel_item& item);
 

@@ -215,6 +215,7 @@ bool sel_re_validate(sel_state* select, bool claim) {
         object.info->selection = select->owner;
         select->flags &= ~(sel_before_first | sel_past_end);
     }
+    if (select->has(sel_of_screen)) follow_program(*select);
     const auto is_joined = [&](const sel_object* other) {
         return other->is_null || joins_hold(*select, *other);
     };
@@ -312,6 +313,7 @@ static int accept_row(sel_state& select, std::size_t first_new) {
 
 int join_fetch(sel_state& select, bool forwards) {
     select.row = select.joined_row.data();
+    if (select.has(sel_of_screen)) follow_program(select);
     const std::size_t count = select.objects.size();
     std::size_t level = select.join_begun ? count - 1 : 0, first_new = level;
     bool at_key = !select.join_begun && select.has(sel_key_start);

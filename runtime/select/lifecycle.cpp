@@ -136,35 +136,11 @@ static sel_state* take_planned(std::uint32_t record) {
     return select;
 }
 
-sel_state* sel_start(std::uint32_t record, std::span<const sel_sort_field> sort_fields, bool quiet,
-                     const sel_state* whole) {
-    const std::uint32_t flags = db_current->table->get(record, select_rec::flags);
-    const auto detail = flags & sel_union ? select_hooks::no_plan : sel_hooks.plan_begin();
-    const bool as_before = detail == select_hooks::no_plan && sort_fields.empty();
-    std::unique_ptr<sel_state, decltype(&sel_finish)> select(as_before ? take_planned(record) : nullptr,
-                                                             sel_finish);
-    if (!select) {
-        select.reset(active.emplace_back(std::make_unique<sel_state>()).get());
-        select->program = db_current;
-        select->select = record;
-        select->flags = flags;
-        select->plan_can_be_kept = as_before;
-        prepare(*select, sort_fields, detail);
-    }
-    select->whole = whole;
-    find_field_places(*select);
-    if (!select->has(sel_union) && sel_open_objects(*select, quiet) != 0) select.reset();
-    if (select && sel_restart(select.get(), true, false, quiet) != 0) select.reset();
-    if (detail != select_hooks::no_plan) sel_hooks.plan_end();
-    return select.release();
-}
-
-int sel_restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
+static int restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
     select->flags =
         (select->flags & ~reading_flags) | sel_no_row_yet | (reverse ? std::uint32_t{sel_reverse} : 0);
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
     begin_reading(*select);
-    if (rebuild) take_host_values(*select);
     if (!select->has(sel_union)) {
         for (sel_object* const object : select->objects)
             object->cursor.open(*object->info, object->index, object->field_list, sel_hooks.serve_signals);
@@ -179,6 +155,34 @@ int sel_restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
         select->scroll =
             open_scroll_log(select->has(sel_rowid_mode) ? 2 * rowid_length : select->sort_length);
     return 0;
+}
+
+int sel_restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
+    if (rebuild) take_host_values(*select);
+    return restart(select, rebuild, reverse, quiet);
+}
+
+sel_state* sel_start(std::uint32_t record, std::span<const sel_sort_field> sort_fields, bool quiet,
+                     const host_values* given) {
+    const std::uint32_t flags = db_current->table->get(record, select_rec::flags);
+    const auto detail = flags & sel_union ? select_hooks::no_plan : sel_hooks.plan_begin();
+    const bool as_before = detail == select_hooks::no_plan && sort_fields.empty();
+    std::unique_ptr<sel_state, decltype(&sel_finish)> select(as_before ? take_planned(record) : nullptr,
+                                                             sel_finish);
+    if (!select) {
+        select.reset(active.emplace_back(std::make_unique<sel_state>()).get());
+        select->program = db_current;
+        select->select = record;
+        select->flags = flags;
+        select->plan_can_be_kept = as_before;
+        prepare(*select, sort_fields, detail);
+    }
+    find_field_places(*select);
+    if (!select->has(sel_union) && sel_open_objects(*select, quiet) != 0) select.reset();
+    if (select) take_host_values(*select, given);
+    if (select && restart(select.get(), true, false, quiet) != 0) select.reset();
+    if (detail != select_hooks::no_plan) sel_hooks.plan_end();
+    return select.release();
 }
 
 // --- aggregates

@@ -55,7 +55,8 @@ struct sel_item {
 
     std::vector<value_range> ranges;       // the conditions with their values
     std::vector<std::uint8_t> host_value;  // what a field of the program held when the select began
-    int limited_part = -1;                 // of its object's index
+    bool follows = false;   // on a screen: this one stands in no record, so only the program changes it
+    int limited_part = -1;  // of its object's index
     // Where its outer object has no record: the value that was sought, which the field may be too small for.
     std::optional<plain_value> sought;
 
@@ -150,7 +151,6 @@ struct sel_state {
     std::map<row_id, row_id> inserted;
     scroll_log* scroll = nullptr;
     sel_state* branch = nullptr;             // of a UNION, the one that is being read
-    const sel_state* whole = nullptr;        // of a branch, its UNION
     std::deque<sel_item> hosts_of_branches;  // of a UNION: the program's fields that its branches name
 
     bool has(std::uint32_t any) const { return (flags & any) != 0; }

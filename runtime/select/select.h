@@ -5,6 +5,7 @@
 
 #include <climits>
 #include <cstdint>
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -65,9 +66,13 @@ struct sel_sort_field {
     bool ascending;
 };
 
+// What a statement has taken from the program's fields, by their items: for one that goes on in its place.
+using host_values = std::map<std::uint32_t, std::vector<std::uint8_t>>;
+host_values sel_host_values(const sel_state* select);
+
 // Null when the user cancelled the sort. Other failures end the program, or give null, too, when `quiet`.
 sel_state* sel_start(std::uint32_t select, std::span<const sel_sort_field> sort_fields = {},
-                     bool quiet = false, const sel_state* whole = nullptr);
+                     bool quiet = false, const host_values* given = nullptr);
 // Before the first row again, or behind the last one. 0 or -1, as `sel_start`.
 int sel_restart(sel_state* select, bool rebuild, bool reverse = false, bool quiet = false);
 void sel_finish(sel_state* select);  // does nothing for null or one that is finished

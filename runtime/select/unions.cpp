@@ -51,7 +51,8 @@ int union_fetch(sel_state& select, bool forwards) {
         const std::uint32_t next = next_branch(select, select.branch ? select.branch->select : 0, forwards);
         end_branch(select);
         if (next == 0) return io_fail(ISERR_END);
-        select.branch = sel_start(next, {}, false, &select);
+        const host_values values = sel_host_values(&select);
+        select.branch = sel_start(next, {}, false, &values);
         if (!select.branch) return io_fail(EINTR);
         result = sel_fetch(select.branch, forwards ? sel_first : sel_last);
     }

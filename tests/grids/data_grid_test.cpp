@@ -33,11 +33,13 @@ TEST(data_grid, sorts_by_columns_until_the_user_takes_that_back) {
     for (const char* rows :
          {"OCCURS 16 PRIMARY sale", "OCCURS 16 SELECT nr, town, amount FROM sale",
           "OCCURS 16 SELECT nr, town, amount FROM sale GROUP BY nr, town, amount",
-          "OCCURS 16 SELECT * FROM sale WHERE nr < 5 UNION ALL SELECT * FROM sale WHERE nr >= 5"}) {
+          "OCCURS 16 SELECT * FROM sale WHERE nr < 5 UNION ALL SELECT * FROM sale WHERE nr >= 5",
+          "OCCURS 16 SELECT * FROM sale WHERE nr >= :nr"}) {  // as it was at first, not the row's
         SCOPED_TRACE(rows);
         const sales shop(sales_grid(rows));
         grid_user user(shop);
         EXPECT_EQ(user.grid_rows(), shop.rows(""));
+        for (int i = 0; i < 3; ++i) user.press(client_keys::down);
         user.sort({{"Town", false}, {"Amount", true}});
         EXPECT_EQ(user.grid_rows(), shop.rows("ORDER BY town DESC, amount"));
         EXPECT_EQ(aggregates(user, "Amount")[4],

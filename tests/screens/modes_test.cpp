@@ -164,6 +164,19 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     leave(user);
 }
 
+// RE-SELECT isn't for procedures, so a list follows a field that stands in no record.
+TEST(modes, choose_other_rows_of_a_list) {
+    const customers shop(4, R"(FIELD least PIC 999 MODE lowest PROMPT "Least" PERFORM ask
+        SCREEN main SELECT * FROM cust WHERE code >= :least REVIEW OCCURS 5 REVIEW-FROM-START ALLOW search lowest
+        DETAIL ACCEPT code @ 3,3 ACCEPT town @ 3,10 END-SCREEN
+        PROCEDURE ask ACCEPT least @ 15,1 REFRESH REVIEW END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "", "town40");
+    press(user, "l30\r", "town40");
+    user.wait_until_gone("town20");
+    leave(user);
+}
+
 TEST(modes, read_the_record_again_only_where_there_is_one) {
     const customers shop(4, "MODE by-list PROMPT \"List\" PERFORM pick MODE again PROMPT \"Again\" " +
                                 form("ALLOW search entry by-list again", R"(

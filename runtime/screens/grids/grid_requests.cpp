@@ -51,9 +51,11 @@ void sel_set_col_sort() {
         return;
     }
     const std::vector<sel_sort_field> order = requested_order(keys);
+    const host_values values = scr->selection ? sel_host_values(scr->selection) : host_values();
     sel_finish(std::exchange(scr->selection, nullptr));
-    scr->selection = sel_start(select, order);
-    if (!scr->selection && di_cancel_sort && !order.empty()) scr->selection = sel_start(select);
+    scr->selection = sel_start(select, order, false, &values);
+    if (!scr->selection && di_cancel_sort && !order.empty())
+        scr->selection = sel_start(select, {}, false, &values);
     di_cancel_sort = 0;
 }
 
