@@ -19,7 +19,7 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.shown = {};
     loop.done.clear();
     loop.brought.clear();
-    loop.deleted_records.clear();
+    loop.changed_records.clear();
     loop.deleted = false;
     loop.outer = std::exchange(object.loop, &loop);
     if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
@@ -89,12 +89,15 @@ static void take_out(running_loop*& first, running_loop* running_loop::*next, co
 }
 
 static void settle_deletions(running_loop& loop, bool undone) {
-    const auto records = std::exchange(loop.deleted_records, {});
-    for (auto record = records.rbegin(); undone && record != records.rend(); ++record)
-        if (record->second)
-            loop.done[record->first] = *record->second;
-        else
-            add_number(loop.brought, record_number(record->first));
+    const auto records = std::exchange(loop.changed_records, {});
+    for (auto record = records.rbegin(); undone && record != records.rend(); ++record) {
+        const std::uint32_t number = record_number(record->rowid);
+        switch (record->how) {
+            case running_loop::changed_record::inserted: remove_number(loop.brought, number); break;
+            case running_loop::changed_record::was_brought: add_number(loop.brought, number); break;
+            case running_loop::changed_record::was_done: loop.done[record->rowid] = record->digest; break;
+        }
+    }
 }
 
 void settle_deletions(bool undone) {
@@ -236,7 +239,9 @@ void note_loop_update(object_info& object) {
 void note_loop_delete(object_info& object) {
     for (running_loop* loop = object.loop; loop; loop = loop->outer) {
         if (const auto done = loop->done.find(object.rowid); done != loop->done.end()) {
-            if (object.o_flags & ob_in_trans) loop->deleted_records.emplace_back(object.rowid, done->second);
+            if (object.o_flags & ob_in_trans)
+                loop->changed_records.push_back(
+                    {object.rowid, running_loop::changed_record::was_done, done->second});
             loop->done.erase(done);
         }
         if (loop->shown == object.rowid) loop->shown = {};  // another record may get the number
@@ -317,14 +322,18 @@ bool begin_bringing(const object_info& object, running_loop& loop) {
     return true;
 }
 
-void note_other_record(const object_info& object) {
+void note_other_record(const object_info& object, bool is_new) {
     if (!bringing || object.state != 'I') return;
     const auto file = indexed_file(object);
     const std::uint32_t number = record_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
-        if (loop->brought_from != file || !has_number(loop->brought, number)) continue;
-        remove_number(loop->brought, number);
-        if (object.o_flags & ob_in_trans) loop->deleted_records.emplace_back(object.rowid, std::nullopt);
+        if (loop->brought_from != file) continue;
+        const bool was_brought = has_number(loop->brought, number);
+        if (was_brought) remove_number(loop->brought, number);
+        if (!(object.o_flags & ob_in_trans)) continue;
+        if (was_brought)
+            loop->changed_records.push_back({object.rowid, running_loop::changed_record::was_brought});
+        if (is_new) loop->changed_records.push_back({object.rowid, running_loop::changed_record::inserted});
     }
 }
 

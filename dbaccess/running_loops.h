@@ -46,8 +46,13 @@ struct running_loop {
     bool brings = false;  // such records: their file is known, and the loop is in the list of those that do
     std::array<std::uint64_t, 2> brought_from{};
     running_loop* next_bringing = nullptr;
-    // What the open transaction has taken out of both by deleting it; with a digest, of `done`.
-    std::vector<std::pair<row_id, std::optional<std::size_t>>> deleted_records;
+    // What the open transaction has taken out of both by deleting it, and the numbers of its new records.
+    struct changed_record {
+        row_id rowid;
+        enum { inserted, was_brought, was_done } how;
+        std::size_t digest = 0;  // in `done`
+    };
+    std::vector<changed_record> changed_records;
     // The body has deleted the record read last. What takes its place in the index, from whoever, isn't
     // behind it: a body that replaces records would meet its own without end. Once the loop was moved, what
     // lies ahead of its new place comes.
@@ -95,7 +100,7 @@ inline bool note_brought(const object_info& object, running_loop& loop) {
 }
 // The object has inserted or deleted its current record: the number doesn't stand for one that a loop has
 // brought, whichever object that reads.
-void note_other_record(const object_info& object);
+void note_other_record(const object_info& object, bool is_new);
 // Before the loop reads on. False when it can't, with `iserrno`.
 bool return_to_loop(object_info& object, running_loop& loop);
 // The loop will go on behind a record that it has read before.

@@ -76,7 +76,7 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
         audit(object, io_op::write, record);
         if (object.state != 'I' && object.state != 'D') object.o_flags &= ~(ob_was_insert | ob_no_record);
         object.rowid = isrowid;
-        note_other_record(object);
+        note_other_record(object, true);
     }
     count_use(object, &io_counters::inserts);
     return result;
@@ -203,7 +203,7 @@ int delete_rec(object_info& object) {
     iserrno = error;
     if (result >= 0) {
         note_change(object, ob_deleted);
-        note_other_record(object);
+        note_other_record(object, false);
         audit(object, io_op::remove, altrec.data());
     }
     count_use(object, &io_counters::deletes);

@@ -177,7 +177,7 @@ static void enter(sel_state& select, std::size_t level, bool at_key) {
     object.is_null = false;
     object.loop.done.clear();
     object.loop.brought.clear();
-    object.loop.deleted_records.clear();
+    object.loop.changed_records.clear();
     object.rows_at_entry = select.rows_accepted;
     for (const sel_item* const item : std::span(object.key_items).first(object.limited_parts))
         if (item->source)
