@@ -11,14 +11,25 @@
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
-// See record_at_place.
-static void keep_found(object_info& object) {
+// The current record, which may be gone by now, and where the file stands: see record_at_place.
+static bool save_current(object_info& object) {
     auto& known = object.known;
     const auto size = static_cast<std::size_t>(object.layout.record_size);
+    if (!keep_known(object)) return false;
     known.resize(2 * size);
-    if (object_io(object, io_op::saved_copy, mode_reached, known.data() + size) != 0 ||
-        same_key(object, object.o_index, known.data(), known.data() + size))
-        known.resize(size);
+    const bool is_found = object_io(object, io_op::saved_copy, mode_reached, known.data() + size) == 0;
+    if (is_found) object.rowid = isrowid;
+    if (!is_found || same_key(object, object.o_index, known.data(), known.data() + size)) known.resize(size);
+    return is_found;
+}
+
+// The program has none, but has passed the one at which the file stands.
+static bool save_passed(object_info& object) {
+    object.known.resize(object.layout.record_size);
+    if (object_io(object, io_op::saved_copy, mode_reached, object.known.data()) != 0) return false;
+    object.rowid = isrowid;
+    object.place = object_info::passed_record;
+    return true;
 }
 
 void save_place(object_info& object) {
@@ -26,11 +37,13 @@ void save_place(object_info& object) {
     if (object.place != object_info::at_record) return;             // nothing was read since the last open
     const bool was_insert = (object.o_flags & ob_was_insert) != 0;  // the file stands on the new record
     if (!has_no_record(object) || was_insert) {
-        if (!object.keys.empty() && keep_known(object) && object.state == 'I') keep_found(object);
+        if (object.state == 'I' && save_current(object)) return;
+        if (object.state == 'M') keep_known(object);
         const bool is_there = object_io(object, io_op::get_rowid, 0, scratch_record()) == 0;
         if (is_there) object.rowid = isrowid;
         if (is_there || !was_insert) return;
     }
+    if (object.state == 'I' && save_passed(object)) return;
     object.rowid = {};
     object.known.clear();
     if (object.state != 'I' &&

@@ -142,7 +142,8 @@ struct object_info {
     row_id rowid{};                 // of the current record, or of the one beside the place of a closed file
     enum place_t {
         at_record,
-        moved_record,  // it is gone or has another key: reading goes on from where it was
+        moved_record,   // it is gone or has another key: reading goes on from where it was
+        passed_record,  // likewise, and it isn't current, even when it comes back
         before_record,
         behind_record,
         sought  // where POSITION or a failed GET has led on the index

@@ -178,6 +178,8 @@ static bool return_to_record(object_info& object, const row_id& rowid) {
     if (object_io(object, io_op::read, mode_current, record) != 0) return false;
     const bool same_place = same_key(object, object.o_index, record_at_place(object, object.known), record);
     if (stands_beside_record(object)) return same_place;
+    if (object.place == object_info::passed_record)
+        return same_place && same_key(object, 1, object.known.data(), record);
     object.place = same_place ? object_info::at_record : object_info::moved_record;
     return same_key(object, 1, object.known.data(), record);
 }
@@ -196,15 +198,16 @@ void restore_position(object_info& object) {
             if (!keyed) object.place = object_info::at_record;
             return;
         }
+        if (object.place == object_info::passed_record) return forget_place(object);
         if (object.o_flags & ob_was_insert) return;  // seen last, but not current
         object.o_flags &= ~ob_no_record;
         if (object.scroll && scroll_hooks.add) scroll_hooks.add(*object.scroll, object.rowid);
         return;
     }
-    object.place = object_info::at_record;
+    const auto place = std::exchange(object.place, object_info::at_record);
     if (rowid_is_null(before)) object.known.clear();
     if (!object.known.empty()) {
-        object.place = object_info::moved_record;
+        object.place = place == object_info::passed_record ? place : object_info::moved_record;
         object.rowid = before;
     } else if (object.o_index > 1)
         pos_file(object, get_first, scratch_record());

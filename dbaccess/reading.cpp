@@ -222,7 +222,7 @@ static int step(object_info& object, bool forwards, io_mode lock, const read_tar
     if (const auto place = std::exchange(object.place, object_info::at_record); place != object.place) {
         // Opened again on the record that comes next, the file is read to it from that one's neighbour.
         const auto beside = forwards ? object_info::before_record : object_info::behind_record;
-        if (place == object_info::moved_record)
+        if (place == object_info::moved_record || place == object_info::passed_record)
             stand_at_gone(object, forwards);
         else if (place == beside)
             object_io(object, io_op::read, forwards ? mode_previous : mode_next, scratch_record());

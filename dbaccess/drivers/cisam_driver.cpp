@@ -60,8 +60,21 @@ static void set_no_current(cisam_node& node) {
     node.number = -1;
     node.copy_valid = false;
     node.found_as.clear();
+    node.passed = -1;
     node.step = 0;
     node.refused = false;
+}
+
+// The current record is gone, or was taken back to what the program doesn't know. The file stays at its
+// place.
+static void pass_current(cisam_node& node) {
+    if (node.number < 0) return;
+    const std::int32_t number = node.number;
+    if (node.found_as.empty() && node.copy_valid) node.found_as = node.saved;
+    auto found_as = std::move(node.found_as);
+    set_no_current(node);
+    node.found_as = std::move(found_as);
+    node.passed = number;
 }
 
 // --- reading
@@ -106,6 +119,8 @@ static bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
     if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
     if (isread(call.handle, tmprec.data(), place) != 0) return false;
     set_no_current(node);
+    node.found_as.assign(tmprec.data(), tmprec.data() + node.saved.size());
+    node.passed = isrecnum;
     if (place == ISNEXT || place == ISPREV) note_refusal(node, place, isrecnum);
     return true;
 }
@@ -189,9 +204,9 @@ static int cisam_read(cisam_node& node, const io_call& call) {
 }
 
 static int cisam_saved_copy(const cisam_node& node, const io_call& call) {
-    if (!node.copy_valid) return io_fail(ISERR_NO_CURRENT);
-    isrecnum = node.number;
     const bool as_found = (call.mode & mode_reached) && !node.found_as.empty();
+    if (!node.copy_valid && !as_found) return io_fail(ISERR_NO_CURRENT);
+    isrecnum = node.number >= 0 ? node.number : node.passed;
     std::memcpy(call.record, (as_found ? node.found_as : node.saved).data(), node.saved.size());
     return 0;
 }
@@ -220,7 +235,7 @@ static int cisam_read_rowid(cisam_node& node, const io_call& call) {
     if (isposition(call.handle, key, isrecnum, call.record) != 0) return -1;
     set_moved(node, call.record);
     node.found_as.clear();
-    if (node.copy_valid && !has_same_key(node, *key, call.record))
+    if (!node.copy_valid || !has_same_key(node, *key, call.record))
         node.found_as.assign(call.record, call.record + node.saved.size());
     return 0;
 }
@@ -250,7 +265,7 @@ static void expect_known(const cisam_node& node, int handle) {
 static int note_change(cisam_node& node, bool in_trans, int result) {
     if (result != 0 && iserrno == ESTALE) iserrno = err_changed_by_another;
     node.changed |= in_trans && result == 0;
-    if (result != 0 && (iserrno == tr_cannot_write || iserrno == tr_record_too_long)) set_no_current(node);
+    if (result != 0 && (iserrno == tr_cannot_write || iserrno == tr_record_too_long)) pass_current(node);
     return result;
 }
 
@@ -315,7 +330,7 @@ static int cisam_delete(cisam_node& node, const io_call& call) {
     if (note_change(node, in_trans, tr_delete(call.handle, node.saved.size(), in_trans, std::cref(change))) !=
         0)
         return -1;
-    set_no_current(node);
+    pass_current(node);
     return 0;
 }
 
@@ -326,7 +341,7 @@ static int end_transaction(int result, bool undone = false) {
     const scoped_value<int> kept_iserrno(iserrno);
     for (std::size_t handle = 0; handle < cisam_nodes.size(); ++handle) {
         cisam_node& node = cisam_nodes[handle];
-        if (node.changed && (undone || result != 0)) set_no_current(node);
+        if (node.changed && (undone || result != 0)) pass_current(node);
         node.changed = node.made = false;
         if (node.left) cisam_close_for_good(static_cast<int>(handle));
     }

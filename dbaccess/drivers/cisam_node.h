@@ -11,8 +11,10 @@ enum cisam_lock : std::int8_t { whole_file = -1, unlocked = 0, locked = 1 };
 struct cisam_node {
     // The current record as last read or written. Empty: the file is not open.
     std::vector<std::uint8_t> saved;
-    // The same as it was when the file came to it, once it has got another key there: the file stays.
+    // The record at whose place the file stands, as it was when the file came to it: of the current one, once
+    // that has got another key, or of one that the program has passed.
     std::vector<std::uint8_t> found_as;
+    std::int32_t passed = -1;  // the number of that one
     std::int32_t number = -1;  // of the current record; -1: none
     int length = 0;            // of the program's records, which may be shorter than the file's
     cisam_lock lock = unlocked;
@@ -32,8 +34,8 @@ extern std::vector<cisam_node> cisam_nodes;  // by handle
 
 // Files as a whole.
 int cisam_open(const io_call& call);
-// Inside a transaction a file that it has changed only seems closed. Its handle and its locks stay, so that the
-// changes can be taken back, until the transaction ends or the next open of the file gets the handle.
+// Inside a transaction a file that it has changed only seems closed. Its handle and its locks stay, so that
+// the changes can be taken back, until the transaction ends or the next open of the file gets the handle.
 int cisam_close(const io_call& call);
 int cisam_close_for_good(int handle);
 int cisam_build(const io_call& call);

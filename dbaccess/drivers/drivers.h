@@ -63,7 +63,8 @@ inline constexpr io_mode mode_lock = 0x8000;       // lock the record read; at o
 // With mode_current and mode_lock: the record that reading on came to. When its lock had to be waited for, or
 // it is another one now, the read fails with 111 and the file stands where it stood before: what comes next
 // may be new. get_rowid then names, one after the other, the records that lie behind that place by now and
-// may have lain ahead or nowhere when the program passed theirs. saved_copy: as it was reached.
+// may have lain ahead or nowhere when the program passed theirs. saved_copy: as it was reached, also when
+// there is no current record but the file still stands where one was.
 inline constexpr io_mode mode_reached = 0x2000;
 // For writes to a new in-memory file: the keys are made at once, when something else is done with the file.
 inline constexpr io_mode mode_fill = 0x10000;
@@ -148,12 +149,13 @@ inline int io_fail(int error) {
 inline int io_refuse() {
     return io_fail(ISERR_ARGUMENT);
 }
-// Of an indexed file that stays open behind its close, see cisam_close, the driver itself tells the log later.
+// Of an indexed file that stays open behind its close, see cisam_close, the driver itself tells the log
+// later.
 bool cisam_tells_log(int handle);
 // The log still knows one that has come back: whoever has opened it tells of the next close again.
 bool cisam_was_logged(int handle);
-// Where descriptors run out: closes one that the open transaction has made, which then keeps its records after
-// a rollback, too. False when there is none.
+// Where descriptors run out: closes one that the open transaction has made, which then keeps its records
+// after a rollback, too. False when there is none.
 bool cisam_spare_one();
 
 // Names a key of the call, or none when its number is outside the keys given.

@@ -344,7 +344,6 @@ static int mem_delete(mem_store& store, mem_handle& handle) {
     if (!handle.known.empty()) return io_fail(err_changed_by_another);
     memfile& file = *handle.file;
     const int number = handle.current;
-    if (handle.beside == number && handle.at == side::on) handle.place(side::before, number);
     for (int key = 0; key < static_cast<int>(file.indexes.size()); ++key)
         leave_index(store, file, key, number, file.records.at(number));
     for (auto& other : store.handles)

@@ -13,6 +13,7 @@
 enum class place {
     start,   // before the first record
     on,      // on the record `number`: the next one is behind it
+    gone,    // likewise, but the handle has deleted it; what comes back or takes its key is passed, too
     before,  // just before that record
     gap,     // between two records or behind the last one: where `entry` would stand
 };
@@ -66,6 +67,10 @@ struct isam_handle {
     undo_room kept;                           // its share of what the file keeps
     const void* known = nullptr;              // see isexpect
 };
+
+inline bool stands_at_record(const isam_handle& handle) {
+    return handle.place == place::on || handle.place == place::gone;
+}
 
 // nullptr with iserrno ISERR_NOT_OPEN.
 isam_handle* find_handle(int handle);

@@ -66,7 +66,7 @@ static bool step(isam_handle& handle, const page_view& view, bool back) {
         wanted.fill(0);
     else
         copy_entry(wanted, *handle.entry, *current_key(handle));
-    if (handle.place == place::on) put_gap(wanted.data(), *current_key(handle), handle.number, !back);
+    if (stands_at_record(handle)) put_gap(wanted.data(), *current_key(handle), handle.number, !back);
     return find_entry(view, path, tree, wanted.data(), back);
 }
 
@@ -142,7 +142,7 @@ static int locate_by_number(isam_handle& handle, const page_view& view, const se
     const std::uint8_t* meta = find_page(view, 1);
     if (meta == nullptr || load32(meta + meta_page::pages) < 4) return ISERR_FORMAT;
     std::int64_t slots = load32(meta + meta_page::slots), at = search.number, step = 1;
-    bool standing = handle.place == place::on;
+    bool standing = stands_at_record(handle);
     switch (search.how) {
         case ISFIRST: at = 1; break;
         case ISLAST: at = slots, step = -1; break;
@@ -225,7 +225,7 @@ static bool fits_index(const isam_handle& handle, const search& search, int size
     if (how == ISGREAT || how == ISGTEQ) return compare_entries(found, search.value.data(), size) >= 0;
     if ((how != ISNEXT && how != ISPREV) || handle.place == place::start) return true;
     const int way = compare_entries(found, handle.entry->data(), size);
-    return how == ISPREV ? way < 0 : handle.place == place::on ? way > 0 : way >= 0;
+    return how == ISPREV ? way < 0 : stands_at_record(handle) ? way > 0 : way >= 0;
 }
 
 int find_record(isam_handle& handle, int key, const page_view& view, const search& search,

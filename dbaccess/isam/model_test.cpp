@@ -54,16 +54,17 @@ struct model_handle {
     std::optional<int> sought = {};  // by value: the number with which it is compared; -1: from the start
     std::shared_ptr<model_handle> before_read = {};
 
+    bool is_at_record() const { return place == place::on || place == place::gone; }
     // The number from which reading goes on. Where a key is unique, others with its value stand on one side
     // of all numbers.
     int beside(bool behind) const {
-        if (key != nullptr && !(key->flags & ISDUPS) && place == place::on) return behind ? 1 << 30 : 0;
-        return sought.value_or(number + (behind && place == place::on));
+        if (key != nullptr && !(key->flags & ISDUPS) && is_at_record()) return behind ? 1 << 30 : 0;
+        return sought.value_or(number + (behind && is_at_record()));
     }
     void leave(bool behind) {
         const int next = beside(behind);
-        if (key != nullptr && place == place::on) sought = next;
-        number += behind && place == place::on;
+        if (key != nullptr && is_at_record()) sought = next;
+        number += behind && is_at_record();
         place = place::gap;
     }
 };
@@ -266,7 +267,7 @@ struct model_test {
                                                                                         : 0;
         if (!agree(current ? isdelcurr(handle) : isdelrec(handle, number), error)) return;
         model.records.erase(number);
-        if (current) place.leave(false);
+        if (current) place.place = place.place == place::on ? place::gone : place::gap;
     }
 
     void position(int handle, model_handle& place) {

@@ -28,7 +28,7 @@ static void leave_record(isam_handle& handle, bool behind) {
     handle.before_read.known = false;
     if (handle.place == place::start) return;
     const index_key* key = current_key(handle);
-    if (key != nullptr && (behind || handle.place == place::on))
+    if (key != nullptr && (behind || stands_at_record(handle)))
         put_gap(handle.entry->data(), *key, handle.number, behind);
     handle.number += behind;
     handle.place = place::gap;
@@ -128,7 +128,7 @@ int isread(int number, void* record, int how) {
         handle->path_state = ~std::uint64_t{0};
         handle->scan.how = 0;
         if (error == ISERR_END && (how == ISNEXT || how == ISPREV))
-            leave_record(*handle, how == ISNEXT && handle->place == place::on);
+            leave_record(*handle, how == ISNEXT && stands_at_record(*handle));
         return result(error);
     }
     // Another process may have changed the current record's key: reading on goes on from where it stood.
@@ -163,7 +163,7 @@ bool ispassed(int number, std::int32_t record, int how) {
     key_value(key->desc, handle->record.data(), entry.data());
     put_number(entry.data(), key->length, wanted);
     int side = std::memcmp(entry.data(), handle->entry->data(), static_cast<std::size_t>(key->length) + 4);
-    return how == ISPREV ? side >= 0 : handle->place == place::on ? side <= 0 : side < 0;
+    return how == ISPREV ? side >= 0 : stands_at_record(*handle) ? side <= 0 : side < 0;
 }
 
 int isposition(int number, const is_key_desc* key, std::int32_t wanted, void* record) {

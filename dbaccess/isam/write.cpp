@@ -279,10 +279,7 @@ int isdelcurr(int handle, int options, is_witness* witness) {
     if (writer == nullptr) return -1;
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
     if (int error = remove({*writer, options, witness}, writer->number)) return result(error);
-    const index_key* key = current_key(*writer);
-    if (key != nullptr && writer->place == place::on)
-        put_gap(writer->entry->data(), *key, writer->number, false);
-    writer->place = place::gap;
+    writer->place = writer->place == place::on ? place::gone : place::gap;
     isrecnum = static_cast<std::int32_t>(writer->number);
     return result(0);
 }

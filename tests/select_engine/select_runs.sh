@@ -58,6 +58,14 @@ for order in 'nr' 'rank1'; do
     check "a locked record ends the run, by $order" \
         "$? $(grep -c 'GET NEXT (SELECT)' <<< "$output") $(grep -c '^total' <<< "$output")" '255 1 0'
 done
+program refused 'LOCK-METHOD IS NO-WAIT  GET acc KEY IS 102
+  WHILE nr > 98 AND i < 9
+    CALL "nobody" ON ERROR END-ON
+    GET acc NO-WARNINGS PREVIOUS LOCK ON ERROR END-ON
+    SET i = i + 1
+  END-WHILE
+  MESSAGE STR(nr) "after" STR(i)'
+check 'reading back passes a locked record, also behind a CALL' "$(run refused | tail -n 1)" '98after4'
 kill $holder
 wait $holder
 

@@ -331,7 +331,6 @@ class clerk_model {
             shared->kept[old.k] = me;
         }
         shared->records.erase(*current);
-        if (at == on && !apart) at = before;
         current.reset();
         free_locks();
         return outcome::done;
