@@ -124,8 +124,11 @@ static bool merge_record(object_info& object, std::uint32_t list, const std::uin
 // The same record again with a lock. Only a GET CURRENT leads to the new place of one that this program has
 // given another key: a loop that changes it twice goes on like one that changes it once.
 static int lock_where_it_stands(object_info& object, std::uint8_t* record) {
-    if (!(object.o_flags & ob_all_keys)) object.o_flags &= ~ob_rewritten;
-    return reread_known(object, get_lock, record);
+    const std::uint32_t kept = object.o_flags & ob_all_keys ? 0 : object.o_flags & ob_rewritten;
+    object.o_flags &= ~kept;
+    const int result = reread_known(object, get_lock, record);
+    object.o_flags |= kept;
+    return result;
 }
 
 // Reads the record again with a lock and merges the program's changes into it, in `altrec`.
