@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "dbaccess/drivers/drivers.h"
+#include "dbaccess/log/other_folders.h"
 #include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
@@ -166,7 +167,8 @@ struct object_info {
         place_t place = at_record;
         std::vector<std::uint8_t> known;
     } way;
-    char state = 0;  // driver letter in use; 0 until the first access
+    folder_rule folder = folder_rule::none;  // as it was when the file was opened
+    char state = 0;                          // driver letter in use; 0 until the first access
     std::int16_t lock_state = 0;
     bool busy = false;  // in a call: not to be closed in favour of another file
 

@@ -58,6 +58,10 @@ static std::string without_links(const std::string& name, std::string_view exten
     return found.ends_with(extension) ? found.substr(0, found.size() - extension.size()) : found;
 }
 
+static const char* extension_of(const object_info& object) {
+    return object.layout.file_type == 'I' ? ".idx" : "";
+}
+
 std::string file_identity(const object_info& object) {
     std::string name = vername(object);
     const bool is_local_name = name.starts_with(':');
@@ -68,7 +72,7 @@ std::string file_identity(const object_info& object) {
         name = *path;
     else if (use_network > 0 && !is_local_name && !(object.o_flags & ob_local))
         server = 0;
-    if (server < 0) return without_links(name, object.layout.file_type == 'I' ? ".idx" : "");
+    if (server < 0) return without_links(name, extension_of(object));
     return std::to_string(server) + ':' + std::filesystem::path(name).lexically_normal().string();
 }
 
@@ -337,6 +341,29 @@ static int open_named(object_info& object, std::uint32_t flags, bool needs_name)
     return object.o_fd;
 }
 
+// Temporary files are no part of any database.
+static folder_rule find_folder_rule(object_info& object, std::uint32_t flags) {
+    if ((flags & (open_read_only | open_temporary)) || (object.o_flags & ob_temporary))
+        return folder_rule::none;
+    const std::string path = vername_server(object);
+    if (object.state == 'M' || path.empty() || !is_local(object)) return folder_rule::none;
+    folder_rule rule = folder_rule::none;
+    with_descriptors(object, 1, [&] {
+        rule = rule_beside(path, extension_of(object));
+        return rule == folder_rule::unknown ? io_fail(EMFILE) : 0;
+    });
+    return rule;
+}
+
+int check_folder(object_info& object) {
+    if (object.state == 'M') return 0;
+    if (object.folder == folder_rule::locked) return refuse_locked();
+    if (object.folder == folder_rule::other_log)
+        tell_missing_in_log(vername_server(object), extension_of(object));
+    object.folder = folder_rule::none;
+    return 0;
+}
+
 static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {
     const bool was_temporary = (object.o_flags & ob_temporary) != 0;
     const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
@@ -354,12 +381,18 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
     object.o_flags = before | ob_scroll_stale | ob_no_record | (flags & kept_open_flags);
     object.stamp = io_sequence++;
     object.lock_state = flags & open_exclusive ? lock_file : 0;
-    // Not noted in the object: its next open may find another directory, or this one unlocked.
-    if (_db_locked) flags = (flags & ~open_create_missing) | open_read_only;
     const bool new_temporary = (flags & open_create) && (object.o_flags & ob_temporary);
     if (new_temporary && object.layout.file_type == 'I') object.state = 'M';
     file_type_driver(object);
-    if (open_named(object, flags, needs_name) < 0) object.o_flags &= ~(flags & kept_open_flags & ~before);
+    object.folder = find_folder_rule(object, flags);
+    const bool is_locked = object.folder == folder_rule::locked, refused = is_locked && (flags & open_create);
+    if (refused) errno = iserrno = err_creation_refused;
+    // Not noted in the object: its next open may find another directory, or this one unlocked.
+    if (_db_locked || is_locked) flags = (flags & ~open_create_missing) | open_read_only;
+    if (refused || open_named(object, flags, needs_name) < 0)
+        object.o_flags &= ~(flags & kept_open_flags & ~before);
+    else if (flags & open_create)
+        check_folder(object);  // it has lost its records
     return object.o_fd;
 }
 
@@ -369,14 +402,17 @@ static int open_anew(object_info& object, std::uint32_t flags) {
     const int old = std::exchange(object.o_fd, -1);
     const std::uint32_t old_flags = object.o_flags;
     const std::int16_t old_locks = object.lock_state;
+    const folder_rule old_folder = object.folder;
     const int made = do_open(object, std::nullopt, flags);
     const std::uint32_t new_flags = std::exchange(object.o_flags, old_flags);
     const std::int16_t new_locks = std::exchange(object.lock_state, old_locks);
+    const folder_rule new_folder = std::exchange(object.folder, old_folder);
     object.o_fd = old;
     if (made < 0) return -1;
     leave_file(object, false);
     object.o_flags = new_flags;
     object.lock_state = new_locks;
+    object.folder = new_folder;
     return object.o_fd = made;
 }
 
@@ -416,6 +452,8 @@ int remove_file(object_info& object) {
     const bool is_own = (object.o_flags & ob_temporary) || object.state == 'M';
     if (_db_locked && !is_own) return refuse_locked();
     const io_driver driver = file_type_driver(object);
+    object.folder = find_folder_rule(object, 0);
+    if (check_folder(object) != 0) return -1;
     const bool indexed = object.state == 'I';
     if (!indexed) leave_old_file(object);
     int result = 0;

@@ -22,7 +22,8 @@ void rdbms_state(object_info& object);
 void need_keys(object_info& object);
 
 bool is_local(const object_info& object);
-int refuse_locked();  // the end of a change while the database is locked or read-only
+int refuse_locked();                    // the end of a change while the database is locked or read-only
+int check_folder(object_info& object);  // whether the one of an open file lets this program change it
 
 // What an object remembers of the flags of its open.
 inline constexpr std::uint32_t ob_manner_of_open = ob_exclusive | ob_read_only | ob_local | ob_temporary;

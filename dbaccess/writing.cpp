@@ -31,6 +31,7 @@ static int log_open(object_info& object) {
 
 // What every change needs before it is made.
 static int prepare_change(object_info& object) {
+    if (object.folder != folder_rule::none && check_folder(object) != 0) return -1;
     if (log_open(object) != 0) return -1;
     join_transaction(object);
     if (object.o_index < 1) object.o_index = 1;

@@ -7,6 +7,8 @@
 #include "dbaccess/isam/control.h"
 #include "lib/descriptor.h"
 #include "lib/lock_wait.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
 #include "tests/support/test_program.h"
 
 namespace {
@@ -210,6 +212,54 @@ TEST_F(writing, a_locked_database_can_only_be_read) {
     }
     EXPECT_EQ(open_file_ex(customers, std::nullopt, open_create, 0, true), -1);
     EXPECT_EQ(iserrno, 113);
+}
+
+// It follows the control file of its own folder only, and hears of another's when it opens a file there.
+TEST_F(writing, a_folder_speaks_for_its_files_also_to_programs_that_work_elsewhere) {
+    const scoped_value<std::string> own_name(user_name, "otto"), folder(talvendir, current_directory() + '/'),
+        lib(talvenlib, current_directory() + '/');
+    std::filesystem::create_directory("data");
+    const struct {
+        const char* settings;
+        bool may_change, is_told;
+    } cases[] = {{"locked=Recovery", false, false},
+                 {"readonly=archive\nlockuser=anna", false, false},
+                 {"locked=Recovery\nlockuser=otto", true, false},
+                 {"logfile=log\nlogging=no", true, false},
+                 {"logfile=log\nlogging=yes", true, true}};
+    for (const auto& [settings, may_change, is_told] : cases)
+        for (const std::string name : {"link", "data/cust"}) {
+            SCOPED_TRACE(name + ": " + settings);
+            std::filesystem::remove("data/.zor_db");
+            test_program program({"cust"});
+            object_info& customers = program.objects[0];
+            ASSERT_EQ(open_file_ex(customers, "data/cust", open_create), 0);
+            fill(customers, {"0001", "0002"});
+            for (const std::string end : {".idx", ".dat", ".lok"})
+                if (!std::filesystem::exists("link" + end))
+                    std::filesystem::create_symlink("data/cust" + end, "link" + end);
+            std::ofstream("data/.zor_db") << settings;
+            ASSERT_EQ(open_file_ex(customers, name, 0), 0);
+            const auto expect = [&](int result, int error) {
+                EXPECT_EQ(result, may_change ? 0 : -1);
+                EXPECT_TRUE(may_change || iserrno == error) << iserrno;
+            };
+            ASSERT_EQ(read_customer(customers, "0001"), 0);
+            expect(update(customers, 0), 101);
+            ASSERT_EQ(read_customer(customers, "0002"), 0);
+            expect(delete_rec(customers), 101);
+            set_customer(customers, "0003");
+            expect(insert(customers, 0), 101);
+            if (name == "link") continue;
+            expect(open_file_ex(customers, std::nullopt, open_create, 0, true), 113);
+            close_file(customers, false);
+            expect(remove_file(customers), 101);
+            EXPECT_EQ(std::filesystem::exists("error.log"), is_told);
+        }
+    // Of the program's own folder it knows what it has read.
+    std::ofstream(".zor_db") << "locked=later";
+    test_program program({"cust"});
+    EXPECT_EQ(open_file_ex(program.objects[0], current_directory() + "/cust", open_create), 0);
 }
 
 // Both find no file. Whoever comes second must not empty what the first has written.

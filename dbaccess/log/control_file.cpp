@@ -63,54 +63,55 @@ int free_trans_def() {
     return open ? -1 : 0;
 }
 
-namespace {
-
-struct log_settings {
-    std::string path;
-    bool on = false;
-};
-
-}  // namespace
-
 static bool read_logging(std::string_view value, bool& on) {
     const std::string word = lower_case(value);
     on = word == "yes" || word == "y" || word == "on";
     return on || word == "no" || word == "n" || word == "off";
 }
 
-static void set_lock(std::int16_t state, std::string_view reason) {
-    _db_locked = _db_real_lock = state;
-    _db_lck_reason = reason.substr(0, reason_length);
-}
-
-// Acts on one line; false when it is wrong, which has been shown. What stands there is not: a colleague may
-// have given a private file this name, and messages can end in a log that he reads.
-static bool read_line(std::string_view line, int number, log_settings& log) {
+// Acts on one line; returns what is wrong with it. What stands there is not shown: a colleague may have given
+// a private file this name, and messages can end in a log that he reads.
+static std::string read_line(std::string_view line, int number, control_settings& to) {
     const std::size_t equals = line.find('=');
     const std::string symbol = lower_case(trimmed(line.substr(0, equals)));
     const std::string_view value = equals == line.npos ? "" : trimmed(line.substr(equals + 1));
-    if (symbol.empty() || symbol[0] == '#') return true;
+    const bool locks = symbol == "locked";
+    if (symbol.empty() || symbol[0] == '#') return {};
     if (symbol == "logfile")
-        log.path = value;
-    else if (symbol == "locked")
-        set_lock(db_locked, value);
-    else if (symbol == "readonly")
-        set_lock(db_read_only, value);
-    else if (symbol == "locktty")
-        _db_lck_tty = value.substr(0, name_length);
+        to.log = value;
+    else if (locks || symbol == "readonly") {
+        to.lock = locks ? db_locked : db_read_only;
+        to.reason = value.substr(0, reason_length);
+    } else if (symbol == "locktty")
+        to.tty = value.substr(0, name_length);
     else if (symbol == "lockuser")
-        _db_lck_user = value.substr(0, name_length);
-    else {
-        const bool logging = symbol == "logging";
-        if (logging && read_logging(value, log.on)) return true;
-        if (logging)
-            format_message2("%s: illegal value for symbol 'logging'", zor_db_file);
-        else
-            format_message2("%s: unknown symbol in line %d", zor_db_file, number);
-        ackmsg();
-        return false;
-    }
-    return true;
+        to.user = value.substr(0, name_length);
+    else if (symbol != "logging")
+        return text_format("%s: unknown symbol in line %d", zor_db_file, number);
+    else if (!read_logging(value, to.logging))
+        return text_format("%s: illegal value for symbol 'logging'", zor_db_file);
+    return {};
+}
+
+int read_control_settings(const std::string& path, control_settings& to, struct stat& status) {
+    const file_descriptor file(open_rightly_named(path, O_RDONLY | O_NONBLOCK | O_NOCTTY));
+    if (!file || fstat(file.get(), &status) != 0) return errno;
+    if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;  // a pipe may never end
+    constexpr std::size_t longest = 1 << 16;  // nor does a file without end fit into the memory
+    std::string text;
+    if (!read_blocks(file.get(), [&](std::string_view block) { return (text += block).size() <= longest; }))
+        return text.size() > longest ? EFBIG : errno;
+    int number = 0;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);)
+        if (std::string fault = read_line(line, ++number, to); !fault.empty())
+            to.faults.push_back(std::move(fault));
+    return 0;
+}
+
+static void set_lock(std::int16_t state, std::string_view reason) {
+    _db_locked = _db_real_lock = state;
+    _db_lck_reason = reason.substr(0, reason_length);
 }
 
 static bool is_same_log(const std::string& path) {
@@ -125,23 +126,23 @@ static bool is_same_namer(const log_namer& one, const log_namer& other) {
 }
 
 // Keeps the definition in use when it is for the same log, since it may have a transaction open.
-static int use_log(const log_settings& log, const struct stat& state) {
-    if (!log.on) {
+static int use_log(const control_settings& settings, const struct stat& state) {
+    if (!settings.logging) {
         free_trans_def();
         return 0;
     }
     log_namer namer{current_directory() + '/' + zor_db_file, state};
     stat(".", &namer.folder);
-    if (_trans_def && !is_same_log(log.path)) free_trans_def();
+    if (_trans_def && !is_same_log(settings.log)) free_trans_def();
     if (_trans_def && _trans_def->fd >= 0 && !is_same_namer(_trans_def->namer, namer) &&
         !tr_may_be_named_by(namer))
         free_trans_def();  // and the next one won't be opened
-    if (log.path.empty()) {
+    if (settings.log.empty()) {
         format_message2("%s: transaction log file name unknown", zor_db_file);
         ackmsg();
         return -1;
     }
-    if (!_trans_def) _trans_def = new_trans_def(log.path);
+    if (!_trans_def) _trans_def = new_trans_def(settings.log);
     _trans_def->namer = std::move(namer);
     return 0;
 }
@@ -168,24 +169,21 @@ int zor_db() {
     _db_lck_user.clear();
     if (use_network == 1) return server_lock_state();
 
-    const file_descriptor file(open_rightly_named(zor_db_file, O_RDONLY | O_NONBLOCK | O_NOCTTY));
-    if (!file && errno == ENOENT) {
+    control_settings settings;
+    struct stat status {};
+    const int error = read_control_settings(zor_db_file, settings, status);
+    if (error == ENOENT) {
         free_trans_def();
         return 0;
     }
-    if (!file) return errno == EMFILE && zor_db_quiet ? -1 : refuse_changes(errno);
-    struct stat status {};  // a pipe or a device might never come to an end
-    if (fstat(file.get(), &status) != 0) return refuse_changes(errno);
-    if (!S_ISREG(status.st_mode)) return refuse_changes(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
-    constexpr std::size_t longest = 1 << 16;  // nor does a file without end fit into the memory
-    std::string text;
-    if (!read_blocks(file.get(), [&](std::string_view block) { return (text += block).size() <= longest; }))
-        return refuse_changes(text.size() > longest ? EFBIG : errno);
-    log_settings log;
-    bool good = true;
-    int number = 0;
-    std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);) good = read_line(line, ++number, log) && good;
+    if (error != 0) return error == EMFILE && zor_db_quiet ? -1 : refuse_changes(error);
+    set_lock(settings.lock, settings.reason);
+    _db_lck_tty = settings.tty;
+    _db_lck_user = settings.user;
+    for (const std::string& fault : settings.faults) {
+        format_message2("%s", fault.c_str());
+        ackmsg();
+    }
     if (_db_locked && !_db_lck_user.empty() && _db_lck_user == user_name) _db_locked = 0;
-    return use_log(log, status) == 0 && good ? 0 : -1;
+    return use_log(settings, status) == 0 && settings.faults.empty() ? 0 : -1;
 }

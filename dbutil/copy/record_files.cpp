@@ -14,6 +14,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/isam/filling.h"
 #include "dbaccess/layouts.h"
+#include "dbaccess/log/other_folders.h"
 #include "lib/file_rights.h"
 #include "lib/rightful_names.h"
 
@@ -111,8 +112,16 @@ bool record_writer::open_in_place(io_mode mode) {
     return in_place || fail(errno);
 }
 
+bool record_writer::may_change() const {
+    if (_db_locked || !target.is_local()) return !_db_locked;
+    const char* const extension = layout.file_type == 'I' ? ".idx" : "";
+    const folder_rule rule = rule_beside(target.path(), extension);
+    if (rule == folder_rule::other_log) tell_missing_in_log(target.path(), extension);
+    return rule != folder_rule::locked;
+}
+
 bool record_writer::open_to_add() {
-    return _db_locked ? fail(ISERR_FILE_LOCKED) : open_in_place(mode_tolerant);
+    return !may_change() ? fail(ISERR_FILE_LOCKED) : open_in_place(mode_tolerant);
 }
 
 // Perhaps under the name of its old version.
@@ -147,7 +156,7 @@ bool record_writer::take_rights() const {
 }
 
 bool record_writer::create() {
-    if (_db_locked) return fail(ISERR_FILE_LOCKED);
+    if (!may_change()) return fail(ISERR_FILE_LOCKED);
     if (!target.is_local()) return is_unfinished = open_in_place(mode_create | mode_lock);
     struct stat status;
     const bool is_indexed = layout.file_type == 'I';

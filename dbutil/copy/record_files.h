@@ -60,6 +60,7 @@ class record_writer {
     bool discard();  // false when something stays that should not
 
   private:
+    bool may_change() const;
     bool writes_blocks() const { return holds_lines(layout) && target.is_local(); }
     bool open_in_place(io_mode mode);
     bool flush();

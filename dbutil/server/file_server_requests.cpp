@@ -12,6 +12,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/log/other_folders.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
@@ -32,6 +33,7 @@ struct server_file {
     bool logged = false;  // its opening is in the transaction log
     bool is_old = false;  // the client has removed it, or made it anew
     char type = 0;
+    folder_rule folder = folder_rule::none;  // as it was when the file was opened
     std::vector<is_key_desc> keys;
     io_driver driver = nullptr;
 
@@ -98,11 +100,24 @@ static std::string get_path(std::string_view name) {
 
 // --- files
 
-// The session's temporary files are no part of the database.
-static bool is_refused_by_lock(std::string_view path, reply& to) {
-    if (_db_locked == 0) return false;
+static const char* extension_of(char file_type) {
+    return file_type == 'I' ? ".idx" : "";
+}
+
+static folder_rule find_folder_rule(const std::string& path, char file_type) {
+    folder_rule rule;
+    do rule = rule_beside(path, extension_of(file_type));
+    while (rule == folder_rule::unknown && cisam_spare_one());
+    return rule;
+}
+
+// A change of the whole file. The session's temporary files are no part of the database.
+static bool is_refused_by_lock(const std::string& path, char file_type, reply& to) {
     const std::string own = private_tmp_dir();
     if (!own.empty() && path.substr(0, path.rfind('/')) == own) return false;
+    const folder_rule rule = _db_locked != 0 ? folder_rule::locked : find_folder_rule(path, file_type);
+    if (rule == folder_rule::other_log) tell_missing_in_log(path, extension_of(file_type));
+    if (rule != folder_rule::locked) return false;
     to.error = err_change_refused;
     return true;
 }
@@ -153,15 +168,15 @@ static void serve_open(const request& from, reply& to) {
         return;
     }
     file.name = get_path(name);
-    if ((from.mode & mode_create) && is_refused_by_lock(file.name, to)) return;
+    if ((from.mode & mode_create) && is_refused_by_lock(file.name, file.type, to)) return;
+    if (!(from.mode & mode_read_only)) file.folder = find_folder_rule(file.name, file.type);
     const io_call call{.op = io_op::open,
                        .mode = static_cast<io_mode>(from.mode & 0xFFFF),
                        .path = file.name,
                        .length = file.length,
                        .keys = file.keys,
                        .key = from.key};
-    do
-        file.handle = file.driver(call);
+    do file.handle = file.driver(call);
     while (file.handle < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && cisam_spare_one());
     if (file.handle < 0) return;
     file.logged = file.type == 'I' && cisam_was_logged(file.handle);
@@ -254,10 +269,12 @@ static void serve_read(const server_file& file, const request& from, reply& to) 
 // --- changes
 
 static bool may_change(server_file& file, reply& to) {
-    if (_db_locked != 0) {
+    if (_db_locked != 0 || file.folder == folder_rule::locked) {
         to.error = err_change_refused;
         return false;
     }
+    if (file.folder == folder_rule::other_log) tell_missing_in_log(file.name, extension_of(file.type));
+    file.folder = folder_rule::none;
     if (!tr_permanent() || file.logged) return true;
     if (tr_fopen(file.handle, file.name, file.type) != 0) return false;
     file.logged = true;
@@ -353,7 +370,9 @@ static void serve_by_type(const request& from, reply& to) {
     io_answer answer;
     io_call call{.op = from.op, .answer = &answer};
     if (from.op == io_op::erase || from.op == io_op::exists) call.path = payload.text();
-    if (!payload.good || (from.op == io_op::erase && is_refused_by_lock(call.path, to))) return;
+    if (!payload.good || (from.op == io_op::erase &&
+                          is_refused_by_lock(std::string(call.path), static_cast<char>(from.mode), to)))
+        return;
     to.result = driver(call);
     if (from.op == io_op::erase && to.result == 0) mark_old_files();
     if (from.op == io_op::temp_name && to.result == 0) net_put_text(to.payload, answer.text);

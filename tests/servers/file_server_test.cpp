@@ -106,6 +106,26 @@ TEST_F(file_server, neither_makes_nor_removes_files_of_a_read_only_database) {
     EXPECT_EQ(client.open("cust", 20, mode_read_only), 1);
 }
 
+TEST_F(file_server, changes_nothing_in_another_folder_that_is_read_only) {
+    const std::string archive = (data / "archive" / "cust").string();
+    std::filesystem::create_directory(data / "archive");
+    std::filesystem::permissions(data / "archive", std::filesystem::perms::all);
+    raw_client client;
+    ASSERT_EQ(client.open("cust", 20, mode_create), 1);
+    ASSERT_EQ(client.open(archive, 20, mode_create), 2);
+    client.request(io_op::close, 2);
+    std::ofstream(data / "archive" / ".zor_db") << "readonly=archive\n";
+    ASSERT_EQ(client.open(archive, 20, 0), 2);
+    const auto expect_refusal = [&](int result) {
+        EXPECT_EQ(result, -1);
+        EXPECT_EQ(client.error, 101);
+    };
+    expect_refusal(client.request(io_op::write, 2, 0, 1, customer("0001Widget")));
+    expect_refusal(client.open(archive, 20, mode_create));
+    expect_refusal(client.request(io_op::erase, 0, 'I', 0, archive + '\0'));
+    EXPECT_EQ(client.request(io_op::write, 1, 0, 1, customer("0001Widget")), 0);
+}
+
 // A client can't tell that two names lead to one file. What it wrote to the old one would be lost.
 TEST_F(file_server, refuses_to_go_on_with_a_file_that_its_client_has_removed_under_another_name) {
     raw_client client;

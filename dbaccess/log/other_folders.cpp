@@ -1,0 +1,75 @@
+#include "dbaccess/log/other_folders.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <set>
+
+#include "dbaccess/log/control_file.h"
+#include "dbaccess/log/trans_log.h"
+#include "lib/site/error_log.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
+
+// With its last slash; empty for the current one.
+static std::string folder_of(const std::string& path, const char* extension) {
+    std::string file = path + extension;
+    struct stat name;
+    if (lstat(file.c_str(), &name) == 0 && S_ISLNK(name.st_mode)) {
+        std::error_code failure;
+        const std::string found = std::filesystem::canonical(file, failure);
+        if (!failure) file = found;
+    }
+    return file.substr(0, file.rfind('/') + 1);
+}
+
+static bool is_same_file(const struct stat& one, const struct stat& other) {
+    return one.st_dev == other.st_dev && one.st_ino == other.st_ino;
+}
+
+// In a folder for everybody's files, such as /tmp, anybody could lock those of all others.
+static bool speaks_for(const struct stat& settings, const struct stat& folder) {
+    return !(folder.st_mode & S_ISVTX) || settings.st_uid == 0 || settings.st_uid == folder.st_uid ||
+           settings.st_uid == geteuid();
+}
+
+static bool is_written_here(const std::string& log) {
+    if (!tr_permanent()) return false;
+    const std::string own =
+        _trans_def->path.starts_with('/') ? _trans_def->path : _trans_def->directory + '/' + _trans_def->path;
+    struct stat ours, theirs;
+    return own == log ||
+           (stat(own.c_str(), &ours) == 0 && stat(log.c_str(), &theirs) == 0 && is_same_file(ours, theirs));
+}
+
+folder_rule rule_beside(const std::string& path, const char* extension) {
+    const std::string folder = folder_of(path, extension);
+    if (folder.empty()) return folder_rule::none;
+    control_settings settings;
+    struct stat file, place, own;
+    const int error = read_control_settings(folder + zor_db_file, settings, file);
+    if (error == EMFILE || error == ENFILE) return folder_rule::unknown;
+    if (error != 0) return folder_rule::none;  // also where it is closed to this user: he works so today
+    if (stat(folder.c_str(), &place) != 0 || !speaks_for(file, place)) return folder_rule::none;
+    if (stat(".", &own) == 0 && is_same_file(place, own)) return folder_rule::none;
+    if (settings.lock != 0 && (settings.user.empty() || settings.user != user_name))
+        return folder_rule::locked;
+    if (!settings.logging || settings.log.empty()) return folder_rule::none;
+    const std::string log = settings.log.starts_with('/') ? settings.log : folder + settings.log;
+    return is_written_here(log) ? folder_rule::none : folder_rule::other_log;
+}
+
+void tell_missing_in_log(const std::string& path, const char* extension) {
+    static std::set<std::string> told;
+    std::error_code failure;
+    const std::string folder = std::filesystem::weakly_canonical(folder_of(path, extension), failure);
+    if (!told.insert(folder).second) return;
+    error_log log;
+    log.add(get_utab_entry(tab_rec).program, "USER    : " + user_name + "\nThis program changes '" + path +
+                                                 "', and the log of '" + folder +
+                                                 "' doesn't get it:\nit works in '" + current_directory() +
+                                                 "', where no " + zor_db_file + " names that log.");
+}
