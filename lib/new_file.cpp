@@ -90,10 +90,18 @@ new_file::~new_file() {
     if (file) unlink_rightly_named(working_name(path));
 }
 
-bool new_file::put_in_place() {
-    if (fsync(file.get()) != 0 || rename_rightly_named(working_name(path), path) != 0) return false;
+bool new_file::put_in_place(int (*rename_it)(const std::string& from, const std::string& to)) {
+    if (fsync(file.get()) != 0 || rename_it(working_name(path), path) != 0) return false;
     file.close();
     return sync_directory_of(path);
+}
+
+bool new_file::put_in_place() {
+    return put_in_place(rename_rightly_named);
+}
+
+bool new_file::put_in_free_place() {
+    return put_in_place(rename_to_free_name);
 }
 
 namespace {

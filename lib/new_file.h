@@ -27,9 +27,12 @@ class new_file {
     explicit operator bool() const { return static_cast<bool>(file); }
     int descriptor() const { return file.get(); }
     bool put_in_place();
+    bool put_in_free_place();  // EEXIST where somebody else has made a file meanwhile
     std::string keep_aside() { return file.close(), working_name(path); }
 
   private:
+    bool put_in_place(int (*rename_it)(const std::string& from, const std::string& to));
+
     std::string path;
     file_descriptor file;
 };

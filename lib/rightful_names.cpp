@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cstdio>
 #include <string_view>
 #include <vector>
 
@@ -248,13 +249,28 @@ int unlink_rightly_named(const std::string& path) {
     return place.folder ? unlinkat(place.folder.get(), place.name.c_str(), 0) : -1;
 }
 
-int rename_rightly_named(const std::string& from, const std::string& to) {
+template <typename Rename>
+static int rename_between(const std::string& from, const std::string& to, Rename rename_it) {
     const rightful_place old_place(from);
     if (!old_place.folder) return -1;
     const rightful_place new_place(to);
     if (!new_place.folder) return -1;
-    return renameat(old_place.folder.get(), old_place.name.c_str(), new_place.folder.get(),
-                    new_place.name.c_str());
+    return rename_it(old_place.folder.get(), old_place.name.c_str(), new_place.folder.get(),
+                     new_place.name.c_str());
+}
+
+int rename_rightly_named(const std::string& from, const std::string& to) {
+    return rename_between(from, to, renameat);
+}
+
+int rename_to_free_name(const std::string& from, const std::string& to) {
+    return rename_between(from, to, [](int folder, const char* name, int new_folder, const char* new_name) {
+        const int result = renameat2(folder, name, new_folder, new_name, RENAME_NOREPLACE);
+        struct stat status;
+        if (result == 0 || errno != EINVAL) return result;  // a file system that doesn't know the flag
+        if (fstatat(new_folder, new_name, &status, AT_SYMLINK_NOFOLLOW) == 0) return errno = EEXIST, -1;
+        return renameat(folder, name, new_folder, new_name);
+    });
 }
 
 int chdir_rightly_named(const std::string& path) {

@@ -30,6 +30,7 @@ struct rightful_place {
 };
 int unlink_rightly_named(const std::string& path);
 int rename_rightly_named(const std::string& from, const std::string& to);
+int rename_to_free_name(const std::string& from, const std::string& to);  // EEXIST where there is a file
 
 // As `chdir`. Every name that a program uses from then on may lead into the new folder.
 int chdir_rightly_named(const std::string& path);

@@ -485,7 +485,7 @@ TEST_F(indexed_file, can_be_changed_whatever_a_reader_keeps_locked) {
     }
     isclose(handle);
     std::ofstream(path + ".lok.gate");  // of a killed process
-    EXPECT_EQ(isrename(path, path + "2"), 0);
+    EXPECT_EQ(isrename(path, path + "2", false), 0);
     EXPECT_FALSE(std::filesystem::exists(path + ".lok.gate"));
 }
 

@@ -199,8 +199,10 @@ int create_file(const isam_file& plan, is_creation how, is_witness* witness) {
                       [&](shared_control& control) { return create_names(plan, control, how, witness); });
 }
 
-static int rename_names(const std::string& from, const std::string& to, const shared_control& control) {
+static int rename_names(const std::string& from, const std::string& to, bool replaces,
+                        const shared_control& control) {
     int error = tidy_names(to);
+    if (error == 0 && !replaces) error = check_names_are_free(to);
     if (error == 0) error = move_name(from + ".idx", to + new_index);
     if (error == 0) error = move_name(from + ".dat", to + new_data);
     if (error == 0) error = move_name(to + new_index, to + ".idx");
@@ -217,10 +219,11 @@ static int rename_names(const std::string& from, const std::string& to, const sh
     return 0;
 }
 
-int isrename(const std::string& from, const std::string& to) {
+int isrename(const std::string& from, const std::string& to, bool replaces) {
     if (!from.starts_with('/') || !to.starts_with('/')) return result(ISERR_ARGUMENT);
     if (find_open(from) != nullptr || find_open(to) != nullptr) return result(ISERR_LOCKED);
-    return result(with_names(to, [&](shared_control& control) { return rename_names(from, to, control); }));
+    return result(
+        with_names(to, [&](shared_control& control) { return rename_names(from, to, replaces, control); }));
 }
 
 int remove_names(const std::string& path, is_witness* witness) {

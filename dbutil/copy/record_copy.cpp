@@ -147,7 +147,7 @@ class record_copy {
     record_reader& source;
     record_writer destination;
     std::vector<std::uint8_t> record = empty_record(plan.destination.layout);
-    bool existed = false, merges = false;
+    bool merges = false;
     long copied = 0, duplicates = 0, left_out = 0;
     std::time_t progress_shown = 0;
 };
@@ -155,19 +155,21 @@ class record_copy {
 }  // namespace
 
 bool record_copy::make_dest() {
-    if (destination.has_lost_its_index() && !settings.overwrt) {
+    const bool has_lost_its_index = destination.has_lost_its_index();
+    if (has_lost_its_index && !settings.overwrt) {
         note_fatal(level_error);
         mess("%s '%s' %s", text_of(tx::destination_file), name, text_of(tx::index_is_lost));
         return false;
     }
-    existed = destination.exists();
+    const bool existed = destination.exists();
     const existing_file old = existed ? ask_merge_overwrite() : existing_file::is_replaced;
     if (old == existing_file::stays) {
+        if (plan.is_conversion) raise_level(level_warning);  // made a moment ago
         mess("%s '%s' %s", text_of(tx::destination_file), name, text_of(tx::unchanged));
         return false;
     }
     merges = old == existing_file::is_merged;
-    if (merges ? destination.open_to_add() : destination.create()) return true;
+    if (merges ? destination.open_to_add() : destination.create(existed || has_lost_its_index)) return true;
     note_fatal(level_error);
     mess("%s %d - %s '%s'", text_of(tx::error), iserrno, text_of(tx::cannot_open_destination), name);
     return false;
@@ -266,7 +268,7 @@ void record_copy::report_write_error(int error, bool of_this_record) {
         mess("'%s' %s", name, text_of(tx::not_removed));
     else if (!is_gone)
         mess("%s '%s'", text_of(tx::cannot_remove), name);
-    else if (existed && destination.exists())
+    else if (destination.exists())  // perhaps somebody else has made it meanwhile
         mess("%s '%s' %s", text_of(tx::destination_file), name, text_of(tx::unchanged));
     else
         mess("'%s' %s", name, text_of(tx::removed));

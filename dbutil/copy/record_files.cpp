@@ -155,7 +155,7 @@ bool record_writer::take_rights() const {
     return true;
 }
 
-bool record_writer::create() {
+bool record_writer::create(bool is_there) {
     if (!may_change()) return fail(ISERR_FILE_LOCKED);
     if (!target.is_local()) return is_unfinished = open_in_place(mode_create | mode_lock);
     struct stat status;
@@ -167,6 +167,7 @@ bool record_writer::create() {
     const narrower_mask mask(mode_of_copy(plan.source.file + extension, target.path()));
     const std::string old = target.path() + (is_indexed ? ".dat" : "");
     if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
+    replaces = is_there || std::filesystem::is_symlink(old);  // one that leads nowhere
     if (!(is_indexed ? claim : plain).emplace(target.path())) return fail(errno);
     find_replaced();
     if (plain && !take_rights()) return false;
@@ -199,13 +200,13 @@ bool record_writer::finish_indexed() {
     const std::string from = std::filesystem::absolute(working.path()),
                       to = std::filesystem::absolute(target.path());
     if (!sync_file(from + ".dat") || !sync_file(from + ".idx")) return fail(errno);
-    return isrename(from, to) == 0 && (sync_directory_of(to) || fail(errno));
+    return isrename(from, to, replaces) == 0 && (sync_directory_of(to) || fail(errno));
 }
 
 bool record_writer::finish() {
     if (!flush() || (written && !written->close())) return false;
     if (in_place && !in_place.close()) return fail(errno);
-    if (plain && !plain->put_in_place()) return fail(errno);
+    if (plain && !(replaces ? plain->put_in_place() : plain->put_in_free_place())) return fail(errno);
     if (!plain && written == &working && !finish_indexed()) return false;
     is_unfinished = false;
     return true;

@@ -51,7 +51,8 @@ class record_writer {
 
     bool exists() { return target.exists(); }
     bool has_lost_its_index() const;
-    bool create();  // waits for another copy into the same file
+    // Replaces a file only if it was there before. Waits for another copy into the same file.
+    bool create(bool is_there);
     bool open_to_add();
     bool write(std::uint8_t* record);
     bool finish();
@@ -72,8 +73,9 @@ class record_writer {
     const object_layout& layout;
     data_file target, working;
     std::optional<struct stat> replaced;  // the file whose place the new one takes
-    data_file* written = nullptr;         // through its driver
-    bool is_unfinished = false;           // `written` was made by this copy
+    bool replaces = false;
+    data_file* written = nullptr;  // through its driver
+    bool is_unfinished = false;    // `written` was made by this copy
     std::optional<new_file> plain;
     // An empty file whose lock keeps the working name of an indexed file to this copy. The kit's own lock
     // ends with the close, long before the file is on the disk and renamed.

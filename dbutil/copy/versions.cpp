@@ -11,6 +11,7 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
+#include "dbaccess/isam/isam.h"
 #include "dbutil/copy/children.h"
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/copy/record_copy.h"
@@ -129,6 +130,30 @@ static bool takes_part(const definition& object) {
     return swap_environ(object.file).starts_with(with_slash(home));
 }
 
+static int count_records(const std::string& path) {
+    const int handle = isopen(path, ISINPUT + ISMANULOCK);
+    is_file_info info{};
+    if (handle < 0 || isindexinfo(handle, &info) != 0) info.records = 0;
+    if (handle >= 0) isclose(handle);
+    return info.records;
+}
+
+// A new program may have made the new file, empty, before the old one was converted. An old file that was
+// kept after its conversion has no more records than the new one, at first.
+static bool tell_left_records(const definition& object, int dictionary) {
+    if (settings.loads() || settings.copy_data_area || object.type != 'I') return false;
+    const std::optional<definition> old = find_old_version(object, dictionary);
+    if (!old || old->type != 'I') return false;
+    const std::string file = data_file_name(object.file, object.version),
+                      old_file = data_file_name(old->file, old->version);
+    const int count = count_records(file), old_count = count_records(old_file);
+    if (old_count <= count) return false;
+    raise_level(level_warning);
+    mess("%s '%s' %s %d %s '%s' %s %d", text_of(tx::file), file.c_str(), text_of(tx::is_there_already), count,
+         text_of(tx::old_version_has), old_file.c_str(), text_of(tx::still_has), old_count);
+    return true;
+}
+
 // False when there was nothing to do.
 static bool do_object(const definition& object, int dictionary) {
     troubles.fatal = false;
@@ -139,7 +164,7 @@ static bool do_object(const definition& object, int dictionary) {
         if (is_there) unload_file(object);
         return is_there;
     }
-    if (is_there && !(settings.loads() && settings.overwrt)) return false;
+    if (is_there && !(settings.loads() && settings.overwrt)) return tell_left_records(object, dictionary);
     const std::optional<definition> old = find_old_version(object, dictionary);
     if (!old) return false;
     convert(object, *old);
