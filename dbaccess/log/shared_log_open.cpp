@@ -74,12 +74,23 @@ void shared_log::note_holder() {
         if (holder == 0 && locked->descriptor >= 0) holder = process_in_the_way(*locked);
 }
 
-// Nobody else has the log open. After a power cut some pages of the control file may be older than others,
-// and the log may have zeros in front of the end that it tells: the end is looked for anew.
+// A power cut leaves zeros where the disk had no time for the records, also in front of the end that the
+// control file knows: then the end is looked for from the log's start. Most records end in another byte.
+static std::uint64_t end_before_boot(const mapped_file& file, std::uint64_t known) {
+    std::uint8_t last = 0;
+    const bool is_sound = known > 0 && read_exactly(file.descriptor, known - 1, {&last, 1}) == 0 && last != 0;
+    return is_sound ? known : 0;
+}
+
+// Nobody else has the log open. After a power cut some pages of the control file may be older than others:
+// then only the offset can be believed.
 int shared_log::adopt() {
     if (!is_first_at(control, file)) return EBUSY;
     control_share_rights(control, file, block->mark == log_mark && block->inode == file.inode);
-    if (block->mark != log_mark || !control_is_of_this_boot(control)) set_slot(*block, 0);
+    if (block->mark != log_mark)
+        set_slot(*block, 0);
+    else if (!control_is_of_this_boot(control))
+        set_slot(*block, end_before_boot(file, block->slot.load().offset));
     block->inode = control.block->guarded = file.inode;
     block->reserved = 0;
     block->writers = 0;
@@ -168,7 +179,6 @@ int shared_log::is_same_log(std::uint64_t size, bool& same) {
 
 constexpr std::uint64_t chunk_size = 0x40000;
 
-// A power cut leaves zeros where the disk had no time for the records.
 static int is_blank(int descriptor, std::uint64_t from, std::uint64_t size, bool& blank) {
     std::vector<std::uint8_t> chunk;
     for (blank = true; blank && from < size; from += chunk.size()) {

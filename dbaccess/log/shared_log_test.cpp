@@ -224,14 +224,14 @@ TEST_F(log_trouble, the_operator_may_do_this_between_runs) {
              fs::resize_file("log", 9000);
          },
          "BW CW CP CP CP BW CW "},
-        {"have one that has left the control file",
+        {"have one that has kept the control file, which knows of more records",
          [] {
              std::fstream("log.lok", std::ios::in | std::ios::out).seekp(offsetof(control_block, boot))
-                 << "before";
-             fs::resize_file("log", tr_rec_head::size);
+                 << "earlier";
+             fs::resize_file("log", 2 * tr_rec_head::size);
              fs::resize_file("log", 3 * tr_rec_head::size);
          },
-         "CP BW CW "},
+         "BW CP BW CW "},
     };
     for (const auto& operator_ : cases) {
         SCOPED_TRACE(operator_.what);
