@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "dbaccess/log/control_file.h"
@@ -40,6 +41,7 @@ struct found_log {
     std::string path;
     uid_t user = 0;        // whose database it is
     std::string settings;  // that name the log
+    std::string directory;
 };
 
 }  // namespace
@@ -76,8 +78,8 @@ static bool is_unchanged(const struct stat& before) {
 }
 
 // Whoever may write a file, such as lib/error.log, can give it another name, where its owner would vouch for
-// what he has put there. In a folder of that owner it is his all the same, as beside a backup's hard links: who
-// may write there counts among the log's writers.
+// what he has put there. In a folder of that owner it is his all the same, as beside a backup's hard links:
+// who may write there counts among the log's writers.
 static bool may_be_borrowed(const std::string& path) {
     struct stat file, folder;
     return stat(path.c_str(), &file) == 0 && file.st_nlink > 1 && (file.st_mode & (S_IWGRP | S_IWOTH)) &&
@@ -112,25 +114,32 @@ static found_log trusted_log_of(const std::string& directory) {
             tell_left(settings + " or its log is a hard link - ignored");
             return {};
         }
-        if (is_unchanged(name)) return {log, owner_of_database(log), current_directory() + '/' + zor_db_file};
+        if (is_unchanged(name))
+            return {log, owner_of_database(log), current_directory() + '/' + zor_db_file, directory};
     }
     tell_left(settings + " belongs neither to root nor to a user of level 9 - ignored");
     return {};
 }
 
-static std::vector<found_log> find_logs(const names& directories) {
+// The next run looks there again, whoever has come to work meanwhile.
+static names left_open;
+
+static std::vector<found_log> find_logs(const names& directories, const names& kept) {
     std::vector<found_log> logs;
     for (const std::string& directory : directories) {
+        const std::size_t told = reasons.size();
         const found_log log = trusted_log_of(directory);
         std::error_code error;
         const auto is_same = [&](const found_log& known) {
             return known.user == log.user && std::filesystem::equivalent(known.path, log.path, error);
         };
-        if (log.path.empty() || std::ranges::any_of(logs, is_same)) continue;
-        if (std::filesystem::exists(log.path, error))
+        const bool has_log = !log.path.empty();
+        if (has_log && std::ranges::any_of(logs, is_same)) continue;
+        if (has_log && std::filesystem::exists(log.path, error))
             logs.push_back(log);
-        else
+        else if (has_log)
             tell_left("can't find the log '" + log.path + "'");
+        if (reasons.size() > told && std::ranges::count(kept, directory) > 0) left_open.push_back(directory);
     }
     return logs;
 }
@@ -196,7 +205,10 @@ static bool search_log(const found_log& log) {
         return false;
     }
     note_writers_of_log(log.path, log.settings);
+    const bool before = std::exchange(totals.unfinished, false);
     log.user == 0 ? roll_back_log(log.path) : roll_back_in_other_process(log);
+    if (totals.unfinished || totals.any_failed()) left_open.push_back(log.directory);
+    totals.unfinished |= before;
     return true;
 }
 
@@ -221,7 +233,10 @@ void scan_utab() {
     }
     const std::string start = current_directory();  // the installation may be named from there
     bool users_active = false;
-    const std::vector<found_log> logs = find_logs(find_directories(*table, users_active));
+    names kept;
+    for (const utab_entry& entry : *table)
+        if (is_kept_for_recovery(entry)) kept.push_back(entry.directory);
+    const std::vector<found_log> logs = find_logs(find_directories(*table, users_active), kept);
     if (!start.empty()) change_directory(start);
     if (logs.empty())
         std::printf(
@@ -230,5 +245,6 @@ void scan_utab() {
             options.program.c_str());
     else
         search_logs(logs, users_active);
+    keep_for_recovery(left_open);
     for (const std::string& reason : reasons) log_error(reason);
 }

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <utility>
 #include <vector>
 
 #include "lib/descriptor.h"
@@ -318,4 +319,45 @@ void put_back_utab() {
 
 void set_utab_tty(const std::string& name) {
     terminal_override = name.substr(0, utab_tty_bytes - 1);
+}
+
+// --- what recovery keeps
+
+constexpr char recovery_terminal[] = "<recovery>";
+constexpr std::int32_t no_process = INT32_MAX;  // the system's numbers end long before
+
+bool is_kept_for_recovery(const utab_entry& entry) {
+    return entry.tty == recovery_terminal;
+}
+
+static utab_record recovery_record(const std::string& directory) {
+    utab_record record = {};
+    put_be32(record.data() + utab_pid, directory.empty() ? 0 : no_process);
+    put_be32(record.data() + utab_login_time, static_cast<std::uint32_t>(std::time(nullptr)));
+    put_text(bytes_of(record, utab_tty, utab_tty_bytes), recovery_terminal);
+    put_text(bytes_of(record, utab_directory, utab_directory_bytes), directory);
+    return record;
+}
+
+void keep_for_recovery(std::vector<std::string> directories) {
+    const locked_table table;
+    std::vector<off_t> unused;
+    utab_record record;
+    off_t end = 0;
+    for (; table.read_at(end, record) && !ends_table(record, end); end += utab_bytes) {
+        if (terminal_of(record) != recovery_terminal) continue;
+        if (std::erase(directories, text_of(record, utab_directory, utab_directory_bytes)) == 0)
+            unused.push_back(end);
+    }
+    for (const std::string& directory : directories) {
+        record = recovery_record(directory);
+        if (unused.empty()) {
+            table.is_locked ? void(table.write_at(std::exchange(end, end + utab_bytes), record))
+                            : void(table.append(record));
+            continue;
+        }
+        table.write_at(unused.back(), record);
+        unused.pop_back();
+    }
+    for (const off_t at : unused) table.write_at(at, recovery_record(""));
 }

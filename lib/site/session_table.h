@@ -52,6 +52,10 @@ int zor_utab(const std::string& program, const std::string& directory);
 void end_utab();
 // Writes the record again after a child has run on the same terminal.
 void put_back_utab();
+// The databases in which recovery has just left something open have records that no session takes, so that
+// the next recovery looks there again. Those of all others go.
+void keep_for_recovery(std::vector<std::string> directories);
+bool is_kept_for_recovery(const utab_entry& entry);
 // Sets the terminal name of the session, at most 29 characters; before the first `zor_utab`. Empty: no
 // override.
 void set_utab_tty(const std::string& name);

@@ -130,7 +130,8 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
                  "is a hard link - ignored");
     site().run(
         "install -d -o carl -g books -m 2770 ../second; mv notes.dat ../second; ln -s ../second/notes.dat .");
-    EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back") << "beside a backup's links";
+    EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back")
+        << "beside a backup's links";
     site().run("rm other; mv ../second/notes.dat .");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
 
@@ -411,6 +412,8 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     EXPECT_HOLDS(site().run("zorroll -c || echo status $?"), "status 1");
     EXPECT_HOLDS(text_of(site().directory / "place/notes.dat"), first_line);
     site().as("carl", "rm -r place ~/own_data");
+    site().run(
+        ": > $TALVEN/lib/zorutab");  // with a transaction still open: recovery would go on asking for it
 }
 
 TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
@@ -977,7 +980,8 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     site().as("carl", "umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*");
     EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", R"(
         stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db; mv -n replaced-*/hers.* .)"),
-                 "created\n600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 rise.idx\n600 slip\n0\n");
+                 "created\n600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 "
+                 "rise.idx\n600 slip\n0\n");
     EXPECT_EQ(site().as("carl", "grep -c 4711 notes.dat pay.dat slip"), "notes.dat:1\npay.dat:1\nslip:1\n");
     EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
     site().as("carl", "rm -rf ~/backup-* replaced-* notes.* pay.* rise.* hers.* slip; : > ../log/books");

@@ -13,11 +13,13 @@ struct crash : logged_firm {
 
     // A program that has closed an account and stands in its transaction.
     pid_t start_stuck_program() {
-        const pid_t program = start_program([&] {
+        return stopped(start_program([&] {
             driver_file file = ledgers(data).left;
             if (file.open_for_changes() | begin_work() | file.lock("0003") | file.remove()) return 1;
             return raise(SIGSTOP);
-        });
+        }));
+    }
+    static pid_t stopped(pid_t program) {
         int status = 0;
         waitpid(program, &status, WUNTRACED);
         EXPECT_TRUE(WIFSTOPPED(status));
@@ -130,6 +132,27 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
     EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");
     EXPECT_HOLDS(file_text(home + "/zorroll.log"), "record length 40, 2 indexes");
     EXPECT_EQ(ledgers::total(), whole_amount);
+}
+
+TEST_F(crash, the_scan_comes_back_to_what_it_has_left_though_others_have_taken_the_dead_ones_places) {
+    const pid_t dead = start_stuck_program(),
+                clerk = stopped(start_program([&] {
+                    driver_file file = ledgers(data).left;  // which so is closed to recovery
+                    return file.open_for_changes() != 0 ? 1 : raise(SIGSTOP);
+                }));
+    end(dead);
+    EXPECT_EQ(run("zorroll -c"), 1) << output;
+    EXPECT_HOLDS(output, "0 uncommitted transactions rolled back");
+    end(clerk);
+    std::vector<pid_t> others;
+    while (others.size() < 2)
+        others.push_back(stopped(start_child([&] { return zor_utab("books", home) + raise(SIGSTOP); })));
+    for (const pid_t other : others) end(other);
+    EXPECT_EQ(run("zorroll -c"), 0) << output;
+    EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");
+    EXPECT_EQ(ledgers::total(), whole_amount);
+    EXPECT_EQ(run("zorroll -c"), 0);
+    EXPECT_HOLDS(output, "nothing searched");
 }
 
 TEST_F(crash, the_scan_tells_of_each_database_that_it_leaves) {
