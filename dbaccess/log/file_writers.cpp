@@ -179,6 +179,9 @@ bool file_writers::add(int file) {
         if (const auto user = one.kind == grantee::group ? only_member(one.id) : std::nullopt)
             one = {grantee::user, *user, true};
     writers.insert(writers.end(), found.begin(), found.end());
+    if (S_ISDIR(status.st_mode)) above.insert(identity(file));
+    if (std::ranges::all_of(found, [](const access_grant& one) { return one.kind == grantee::user && !one.id; }))
+        return known;  // the super-user may enter any
     if (!passed) passed = above;
     std::erase_if(*passed, [&](const auto& folder) { return !above.contains(folder); });
     return known;
@@ -213,6 +216,10 @@ bool file_writers::add_file_and_folder(const std::string& path) {
     if (!file || !add(file.get())) return false;
     file.close();
     return follow_path(path, [this](int folder, bool is_last) { return !is_last || add(folder); });
+}
+
+bool file_writers::add_file_and_all_above(const std::string& path) {
+    return add_file_and_folder(path) && follow_path(path, [this](int folder, bool) { return add(folder); });
 }
 
 bool file_writers::may_all_write(int file) const {

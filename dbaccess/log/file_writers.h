@@ -28,13 +28,15 @@ class file_writers {
     bool add(int file);
     // Also who may exchange a link that the path ends with, or one that this leads to.
     bool add_file_and_folder(const std::string& path);
+    // And who may put a folder of his own, with all that is in it, where one on the way to the file was.
+    bool add_file_and_all_above(const std::string& path);
 
     // The super-user always may. Groups are compared by their ids, not by who belongs to them.
     bool may_all_write(int file) const;
 
   private:
     access_grants writers;                                    // all of them allowed
-    std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders above everything that was added
+    std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders that all of them may enter
 };
 
 // Whether all may write an open file who could put another one where its path leads: who may write one of the

@@ -196,8 +196,8 @@ static std::optional<file_writers> log_writers;  // none when they can't be told
 
 void note_writers_of_log(const std::string& log, const std::string& settings) {
     log_writers.emplace();
-    if (!log_writers->add_file_and_folder(log) || !log_writers->add_file_and_folder(settings))
-        log_writers.reset();
+    for (const std::string& path : {log, settings})
+        if (log_writers && !log_writers->add_file_and_all_above(path)) log_writers.reset();
 }
 
 bool may_all_change(int file, const std::string& path) {

@@ -412,6 +412,13 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     EXPECT_HOLDS(site().run("zorroll -c || echo status $?"), "status 1");
     EXPECT_HOLDS(text_of(site().directory / "place/notes.dat"), first_line);
     site().as("carl", "rm -r place ~/own_data");
+
+    // Nor by one in a closed folder that was hers until root gave it to him.
+    site().as("carl", R"(umask 077; mkdir his && touch his/log && cd his && PLACE=$HOME/a zorspl -b 0 far
+        printf 'logfile=%s/log\nlogging=yes\n' $PWD > .zor_db)");
+    kill_at_work("carl", "PLACE=$HOME/a sh -c 'cd his && exec zorspl far_undone'");
+    EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"), "/home/carl/a/notes' is closed to some");
+    site().as("carl", "rm -r his");
     site().run(
         ": > $TALVEN/lib/zorutab");  // with a transaction still open: recovery would go on asking for it
 }
