@@ -55,8 +55,8 @@ inline bool give_rights_of_replaced(const struct stat& replaced, int file) {
 // The group that a new file of that name gets. The folder may have one for all its files.
 inline gid_t group_of_new_file(const std::string& path) {
     struct stat folder;
-    const bool has_one = stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) == 0 &&
-                         (folder.st_mode & S_ISGID);
+    const bool has_one =
+        stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) == 0 && (folder.st_mode & S_ISGID);
     return has_one ? folder.st_gid : getegid();
 }
 

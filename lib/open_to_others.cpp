@@ -98,3 +98,25 @@ bool is_open_to_readers_of(const struct stat& other, const std::string& path) {
         place = place.parent_path();
     return is_open;
 }
+
+static std::string name_of(int folder) {
+    return real_name("/proc/self/fd/" + std::to_string(folder));
+}
+
+bool is_open_to_writers_of(int shared, int folder, int file, mode_t use) {
+    struct stat writable {};
+    if (fstat(shared, &writable) != 0) return false;
+    const auto lets_them = [&](const struct stat& place, mode_t permission) {
+        const bool is_their_group = !(writable.st_mode & S_IWOTH) && place.st_gid == writable.st_gid;
+        return (place.st_mode & permission) || (is_their_group && (place.st_mode & permission << 3));
+    };
+    struct stat status {};
+    bool is_open = (fstat(folder, &status) == 0 && lets_them(status, S_IWOTH)) ||
+                   (fstat(file, &status) == 0 && lets_them(status, use));
+    const std::string passed = name_of(shared) + '/';
+    for (std::filesystem::path place = name_of(folder); is_open; place = place.parent_path()) {
+        if (place == place.parent_path() || passed.starts_with(place.string() + '/')) break;
+        is_open = stat(place.c_str(), &status) == 0 && lets_them(status, S_IXOTH);
+    }
+    return is_open || !lets_others(writable, S_IWOTH);
+}

@@ -19,3 +19,8 @@ bool is_users_own_work(const std::string& path);
 
 // Whether all who may read the one file, by its mode, may also read the file of that path.
 bool is_open_to_readers_of(const struct stat& other, const std::string& path);
+
+// Whether those who may write in the folder `shared` can also use a file (`use` as all others may: S_IROTH or
+// S_IWOTH), or put another one there: `folder` is where it lies. True where nobody else may write in
+// `shared`. All are descriptors; the file may be none, or the folder itself.
+bool is_open_to_writers_of(int shared, int folder, int file, mode_t use);

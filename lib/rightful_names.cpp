@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "lib/descriptor.h"
+#include "lib/open_to_others.h"
 
 static bool is_strangers(uid_t owner) {
     return owner != 0 && owner != geteuid();
@@ -97,7 +98,7 @@ namespace {
 
 class walk {
   public:
-    explicit walk(const std::string& path) { go_on_to(path); }
+    walk(const std::string& path, mode_t wanted) : use(wanted) { go_on_to(path); }
     int open_end(int flags, mode_t mode);
 
   private:
@@ -110,12 +111,16 @@ class walk {
     void go_on_to(std::string_view path);
     bool follow(const std::string& name, const file_descriptor& link, uid_t maker);
     bool link_counts(uid_t maker);
+    void note_shared_place(uid_t maker);
+    bool own_links_count(int file) const;
     int open_last(const std::string& name, int flags, mode_t mode) const;
     bool is_standard_file(const std::string& name) const;
 
     file_descriptor folder;
-    std::vector<step> ahead;       // the next one last
-    std::vector<uid_t> strangers;  // whose links lead to the file itself
+    std::vector<step> ahead;                     // the next one last
+    std::vector<uid_t> strangers;                // whose links lead to the file itself
+    std::vector<file_descriptor> shared_places;  // where others may write, and links of the user's own lie
+    mode_t use;                                  // of the file, as all others may: S_IROTH or S_IWOTH
 };
 
 }  // namespace
@@ -139,6 +144,21 @@ bool walk::link_counts(uid_t maker) {
            (status.st_uid == maker || (status.st_uid == 0 && geteuid() != 0));
 }
 
+// Where others may write, a link can have been theirs until `chown` or a restored backup gave it to the user.
+void walk::note_shared_place(uid_t maker) {
+    struct stat status;
+    if (maker != 0 && maker == geteuid() && fstat(folder.get(), &status) == 0 &&
+        (status.st_mode & (S_IWGRP | S_IWOTH)) && !(status.st_mode & S_ISVTX))
+        shared_places.emplace_back(fcntl(folder.get(), F_DUPFD_CLOEXEC, 0));
+}
+
+// So it leads him only to what they can get at, too. `file` is none where one is to be made.
+bool walk::own_links_count(int file) const {
+    return std::ranges::all_of(shared_places, [&](const file_descriptor& place) {
+        return is_open_to_writers_of(place.get(), folder.get(), file, use);
+    });
+}
+
 // A stranger may name these, as /dev/stdout does where root is one, but nothing else that this process has
 // open.
 bool walk::is_standard_file(const std::string& name) const {
@@ -157,6 +177,7 @@ bool walk::follow(const std::string& name, const file_descriptor& link, uid_t ma
     const ssize_t length = readlinkat(link.get(), "", target.data(), target.size());
     if (length <= 0) return false;
     target.resize(static_cast<std::size_t>(length));
+    note_shared_place(maker);
     if (is_strangers(maker)) {
         if (is_last)
             strangers.push_back(maker);
@@ -168,15 +189,22 @@ bool walk::follow(const std::string& name, const file_descriptor& link, uid_t ma
 }
 
 int walk::open_last(const std::string& name, int flags, mode_t mode) const {
-    if (strangers.empty()) return open_no_strangers_pipe(folder.get(), name, flags, mode, 0);
-    const int file = open_no_strangers_pipe(folder.get(), name, flags & ~(O_CREAT | O_TRUNC), 0, 0);
+    const auto open_it = [&](int how) { return open_no_strangers_pipe(folder.get(), name, how, mode, 0); };
+    if (strangers.empty() && shared_places.empty()) return open_it(flags);
+    const int file = open_it(flags & ~(O_CREAT | O_TRUNC));
     struct stat status;
-    if (file < 0 || fstat(file, &status) != 0)
-        return flags & O_CREAT && errno == ENOENT ? refuse(file) : file;
+    if (file < 0 || fstat(file, &status) != 0) {
+        if (!(flags & O_CREAT) || errno != ENOENT) return file;
+        if (!strangers.empty() || !own_links_count(-1)) return refuse(file);
+        errno = 0;
+        return open_it(flags);
+    }
     if (S_ISLNK(status.st_mode)) return file;
     const bool all_own_it =
         std::ranges::all_of(strangers, [&](uid_t stranger) { return stranger == status.st_uid; });
-    if (!all_own_it || (flags & O_TRUNC && ftruncate(file, 0) != 0)) return refuse(file);
+    if (!all_own_it || !own_links_count(file) || (flags & O_TRUNC && ftruncate(file, 0) != 0))
+        return refuse(file);
+    errno = 0;
     return file;
 }
 
@@ -217,7 +245,7 @@ int walk::open_end(int flags, mode_t mode) {
     return -1;
 }
 
-int open_rightly_named(const std::string& path, int flags, mode_t mode) {
+static int open_for(mode_t use, const std::string& path, int flags, mode_t mode = 0) {
     const int file =
         open_no_strangers_pipe(AT_FDCWD, path, flags | O_NOFOLLOW | O_CLOEXEC, mode, RESOLVE_NO_SYMLINKS);
     const bool may_be_link =
@@ -225,7 +253,11 @@ int open_rightly_named(const std::string& path, int flags, mode_t mode) {
     if (!may_be_link) return file;
     if (file >= 0) close(file);
     errno = 0;
-    return walk(path).open_end(flags, mode);
+    return walk(path, use).open_end(flags, mode);
+}
+
+int open_rightly_named(const std::string& path, int flags, mode_t mode) {
+    return open_for((flags & O_ACCMODE) == O_RDONLY ? S_IROTH : S_IWOTH, path, flags, mode);
 }
 
 file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {
@@ -280,7 +312,8 @@ int chdir_rightly_named(const std::string& path) {
 }
 
 bool is_rightly_named(int file, const std::string& name) {
-    const file_descriptor named(open_rightly_named(name, O_PATH));
+    const bool is_read = (fcntl(file, F_GETFL) & (O_ACCMODE | O_PATH)) == O_RDONLY;
+    const file_descriptor named(open_for(is_read ? S_IROTH : S_IWOTH, name, O_PATH));
     struct stat opened, found;
     return named && fstat(file, &opened) == 0 && fstat(named.get(), &found) == 0 &&
            opened.st_dev == found.st_dev && opened.st_ino == found.st_ino;

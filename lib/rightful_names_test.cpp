@@ -153,3 +153,38 @@ TEST(rightful_names, a_link_to_a_folder_counts_by_the_folders_owner) {
     }
     std::filesystem::remove_all(folder);
 }
+
+// A colleague may have laid it before `chown -R` gave it to him.
+TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is_shared) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    std::string folder = testing::TempDir() + "names.XXXXXX";
+    ASSERT_NE(mkdtemp(folder.data()), nullptr);
+    constexpr uid_t user = 7001;
+    constexpr gid_t group = 7100;
+    const std::string data = folder + "/data", home = folder + "/home", link = data + "/link";
+    ASSERT_EQ(chmod(folder.c_str(), 0755) | mkdir(data.c_str(), 0) | mkdir(home.c_str(), 0), 0);
+    ASSERT_EQ(symlink("../home/file", link.c_str()), 0);
+    std::ofstream(home + "/file") << "text";
+    for (const std::string& path : {data, home, link, home + "/file"})
+        ASSERT_EQ(lchown(path.c_str(), user, group), 0);
+    const struct {
+        mode_t data, home, file;
+        bool is_read, is_written;
+    } cases[] = {
+        {02770, 02770, 0640, true, true},  // all moved to another disk
+        {02770, 0755, 0660, true, true},  {02770, 0755, 0644, true, false}, {02770, 0700, 0666, false, false},
+        {02750, 0700, 0600, true, true},  {01777, 0700, 0600, true, true},  {0777, 0770, 0660, false, false},
+    };
+    for (const auto& [data_mode, home_mode, file_mode, is_read, is_written] : cases) {
+        SCOPED_TRACE(testing::Message() << std::oct << data_mode << ' ' << home_mode << ' ' << file_mode);
+        ASSERT_EQ(chmod(data.c_str(), data_mode) | chmod(home.c_str(), home_mode) |
+                      chmod((home + "/file").c_str(), file_mode),
+                  0);
+        ASSERT_EQ(seteuid(user), 0);
+        EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_RDONLY))), is_read);
+        EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_RDWR))), is_written);
+        EXPECT_EQ(replace_file(link, "text"), is_written);
+        ASSERT_EQ(seteuid(0), 0);
+    }
+    std::filesystem::remove_all(folder);
+}

@@ -180,7 +180,8 @@ bool file_writers::add(int file) {
             one = {grantee::user, *user, true};
     writers.insert(writers.end(), found.begin(), found.end());
     if (S_ISDIR(status.st_mode)) above.insert(identity(file));
-    if (std::ranges::all_of(found, [](const access_grant& one) { return one.kind == grantee::user && !one.id; }))
+    if (std::ranges::all_of(found,
+                            [](const access_grant& one) { return one.kind == grantee::user && !one.id; }))
         return known;  // the super-user may enter any
     if (!passed) passed = above;
     std::erase_if(*passed, [&](const auto& folder) { return !above.contains(folder); });

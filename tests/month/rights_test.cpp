@@ -246,8 +246,16 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
                   "alias ll=ls\n")
             << command;
     EXPECT_EQ(site().as("ann", "grep -c alias $MAIL; true"), "0\n") << "nor is it mailed";
-    site().as("carl", "rm lines && ln -s ~/.bashrc lines && zorspl -b 0 writes");
-    EXPECT_HOLDS(site().as("carl", "cat ~/.bashrc"), "rm -r ~") << "his own link counts";
+    // As root's `chown -R` or a restored backup makes hers his.
+    site().as("carl", "chmod 600 ~/.bashrc; rm lines; ln -s ~/.bashrc lines");
+    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 writes 2>&1; cat ~/.bashrc"), "error 13")
+        << "nor his own from here to what is closed to them";
+    site().run("install -d -o carl -g books -m 2770 ../moved");
+    EXPECT_HOLDS(
+        site().as("carl",
+                  "rm lines; touch ../moved/lines; ln -s ../moved/lines .; zorspl -b 0 writes; cat lines"),
+        "rm -r ~")
+        << "but to another disk";
 
     site().as("carl", "rm lines && mkfifo ~/pipe");
     site().as("ann", "ln -s ~carl/pipe lines");
@@ -417,7 +425,8 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     site().as("carl", R"(umask 077; mkdir his && touch his/log && cd his && PLACE=$HOME/a zorspl -b 0 far
         printf 'logfile=%s/log\nlogging=yes\n' $PWD > .zor_db)");
     kill_at_work("carl", "PLACE=$HOME/a sh -c 'cd his && exec zorspl far_undone'");
-    EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"), "/home/carl/a/notes' is closed to some");
+    EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"),
+                 "/home/carl/a/notes' is closed to some");
     site().as("carl", "rm -r his");
     site().run(
         ": > $TALVEN/lib/zorutab");  // with a transaction still open: recovery would go on asking for it
