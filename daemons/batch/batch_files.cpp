@@ -204,7 +204,7 @@ std::string hold_time_text(std::time_t time) {
 }
 
 std::string batch_job_file::text() const {
-    std::string lines = hold_time_text(hold_time) + '\n' + directory + "\n0\n";
+    std::string lines = hold_time_text(hold_time) + '\n' + directory + '\n' + mark + '\n';
     for (const gid_t group : groups) lines += std::to_string(group) + ',';
     lines += '\n' + output + '\n' + kind + '\n' + std::to_string(arguments.size()) + '\n';
     for (const auto* list : {&arguments, &environment})
@@ -225,8 +225,8 @@ std::optional<batch_job_file> read_job(int file) {
         return std::nullopt;
     std::istringstream lines(text);
     batch_job_file job;
-    std::string hold, reserved, groups, kind, count, line;
-    for (std::string* const part : {&hold, &job.directory, &reserved, &groups})
+    std::string hold, groups, kind, count, line;
+    for (std::string* const part : {&hold, &job.directory, &job.mark, &groups})
         if (!std::getline(lines, *part)) return std::nullopt;
     job.hold_time = get_number(hold, true);
     for (std::istringstream list(groups);

@@ -1,11 +1,14 @@
 // The batch directory, the only channel between users and the daemons that run their jobs.
 //
 // 1. Every user can put anything there. A file is opened without following links and without waiting, and
-//    judged by its descriptor: regular, writable for its owner only, and but for jobs, which a backup may keep
-//    under a second name, with one link.
+//    judged by its descriptor: regular, writable for its owner only, and but for jobs, which a backup may
+//    keep under a second name, with one link.
 // 2. A job is a control file, and runs as that file's owner. Whoever may write to a folder can move files of
 //    others from there to here, and may have had a say in their text. So a job has `job_mode`, which no other
 //    file has, only its owner can give it, and which keeps the file from being copied by others.
+//    After `chown` such a file may still be another's work. So it also holds a word out of a folder here that
+//    is the owner's and closed to all others: nobody else can read it, or move a folder of his own here. That
+//    has the login name of its maker, whose number may be a new user's by now.
 // 3. Its name tells state, queue, priority and number, and changes by one rename that replaces nothing: of
 //    two who want it changed, one succeeds.
 // 4. A queue's lock file, its job pid file and the error log count only when they belong to root. They are
@@ -70,6 +73,7 @@ inline constexpr std::size_t most_job_groups = 16;
 struct batch_job_file {
     std::time_t hold_time = 0;
     std::string directory;
+    std::string mark;
     std::vector<gid_t> groups;
     std::string output;  // empty: it is mailed
     char kind = 0;       // 's' 4GL program, 'q' enquiry, 'c' command
@@ -82,6 +86,10 @@ struct batch_job_file {
 std::string hold_time_text(std::time_t time);  // the file's first ten bytes
 // Nothing when not even the groups' line is there.
 std::optional<batch_job_file> read_job(int file);
+
+std::string make_job_mark(
+    const std::string& user);  // for this process's user; empty, with `errno`, on failure
+bool is_job_mark_of(const std::string& mark, const std::string& user, uid_t number);
 
 // --- queues
 

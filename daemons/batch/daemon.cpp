@@ -13,7 +13,9 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "dbaccess/remote/accounts.h"
 #include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
 
 std::array<batch_queue_slot, most_queues> queue_slots;
 
@@ -91,6 +93,8 @@ static bool discard(const batch_job_name& name, const char* format, Arguments...
     return false;
 }
 
+constexpr char no_job[] = "'%s' is no job of its owner's, or of an older version: queue it again\n";
+
 static bool load_job(running_job& job) {
     const std::string name = job.name.text();
     struct stat status {};
@@ -100,6 +104,13 @@ static bool load_job(running_job& job) {
     std::optional<batch_job_file> content = read_job(file.get());
     if (!content || !content->directory.starts_with('/'))
         return discard(job.name, "Error reading job control file '%s'\n", name.c_str());
+    const std::optional<account> owner = find_account(status.st_uid);
+    user_entry registered;
+    if (!owner || !is_job_mark_of(content->mark, owner->name, status.st_uid))
+        return discard(job.name, no_job, name.c_str());
+    if (has_expired(*owner) || get_zor_user(owner->name, registered) != 0)
+        return discard(job.name, "'%s' is a job of '%s', who may not work here any more\n", name.c_str(),
+                       owner->name.c_str());
     job.content = std::move(*content);
     job.owner = status.st_uid;
     job.group = status.st_gid;
@@ -203,9 +214,7 @@ static std::vector<found_job> jobs_in_order() {
     std::erase_if(*jobs, [](const found_job& job) {
         if (slot_of(job.name.queue).state == batch_queue_slot::not_served || S_ISDIR(job.status.st_mode))
             return true;
-        return !is_job(job.status) &&
-               !discard(job.name, "'%s' is not a batch job, or of an older version: queue it again\n",
-                        job.name.text().c_str());
+        return !is_job(job.status) && !discard(job.name, no_job, job.name.text().c_str());
     });
     std::ranges::sort(*jobs, runs_before);
     return *jobs;

@@ -106,6 +106,9 @@ void submit_job(batch_job_file job, batch_job_name name) {
     zor_user();  // ends the program for a stranger
     take_surroundings(job);
     refuse_line_feeds(job);
+    job.mark = make_job_mark(user_name);
+    if (job.mark.empty())
+        batch_failure("Can't make a folder in '%s' (errno=%d)\n", batch_directory().c_str(), errno);
     name.state = job.hold_time != 0 ? job_held : job_waiting;
     name_new_job(job, name);
     std::printf("Job ID %d on batch queue %d\n", name.number, name.queue);

@@ -6,6 +6,7 @@
 #include <linux/close_range.h>
 #include <linux/keyctl.h>
 #include <pwd.h>
+#include <shadow.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -17,6 +18,7 @@
 #include <climits>
 #include <csignal>
 #include <cstdlib>
+#include <ctime>
 
 #include "dbaccess/remote/sockets.h"
 #include "lib/descriptor.h"
@@ -42,6 +44,12 @@ std::vector<gid_t> groups_of(const account& user) {
     std::vector<gid_t> groups(static_cast<std::size_t>(count), user.group);
     getgrouplist(user.name.c_str(), user.group, groups.data(), &count);
     return groups;
+}
+
+bool has_expired(const account& user) {
+    constexpr std::time_t day = 24 * 60 * 60;
+    const spwd* const entry = getspnam(user.name.c_str());
+    return entry && entry->sp_expire > 0 && entry->sp_expire <= std::time(nullptr) / day;
 }
 
 // What the super-user has at his terminal or in a file that is closed to the user. He may write into a pipe,

@@ -19,6 +19,7 @@ struct account {
 std::optional<account> find_account(const std::string& name);
 std::optional<account> find_account(uid_t user);
 std::vector<gid_t> groups_of(const account& user);  // his own comes first
+bool has_expired(const account& user);              // only the super-user can tell: false for others
 
 // Give up root's rights for good: 0, or the error number. `become` also puts the user's name and home in the
 // environment, and takes a temporary directory out of it that is closed to him. This process keeps its

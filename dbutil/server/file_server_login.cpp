@@ -41,6 +41,7 @@ static int client_connection() {
 static std::string doubt(const account& user, const std::string& group_and_proof) {
     socket_ends ends;
     if (!get_socket_ends(client_connection(), ends)) return "the connection is lost";
+    if (has_expired(user)) return "his account has expired";
     if (const local_peer peer = find_local_peer(client_connection()); peer.found) {
         if (peer.may_speak_for(user.user)) return "";
         return peer.connected ? text_format("the client's process belongs to user %u", unsigned{peer.owner})

@@ -82,6 +82,7 @@ static int become_user(std::string name, int seed, std::string_view password, bo
     if (!user && map2lower(name)) user = find_account(name);
     user_entry entry;
     if (!user) return deny(name, "this machine has no such user");
+    if (has_expired(*user)) return deny(name, "his account has expired");
     if (get_zor_user(name, entry) != 0) return deny(name, "he has no line in lib/zoruser");
     if (check_odbc_password(seed, password, entry.password) != 0) return deny(name, "the password is wrong");
     user_name = name.substr(0, longest_name);

@@ -76,13 +76,16 @@ Held until  1  nobody    Command  sh -c echo held >> order'
 check 'what others see of it' "$(eve zorbatch -l 0 | grep -cE '(Waiting .*[25]|Held until  *1)  nobody    Unknown$')" 3
 
 cp -al "$batch" backup # jobs run all the same
+echo daemon:5 >> "$TALVEN/lib/zoruser"
+own=$(eve zorbatch -q c true | awk '/^Job ID/ { print $3 }') mark=$(sed -n 3p "$batch"/SA1$(printf %06d "$own"))
+eve zorbatch -c "$own" > /dev/null
 
 # --- what a hostile user leaves for the daemon
 cp /bin/sleep zorbatch
 ./zorbatch 600 & stranger=$!
 printf '%10d\n' $stranger > "$batch/LOCK_D" && touch -d yesterday "$batch/LOCK_D" # of a daemon that had that id
 echo untouched > "$TALVEN/lib/roots"
-job="$work\n0\n0,42,1,\ngroups\nc\n2\nid\n-G\nPATH=/usr/bin\n"
+job="$work\n$mark\n0,42,1,\ngroups\nc\n2\nid\n-G\nPATH=/usr/bin\n"
 ann sh -c "umask 077 && printf '0\n${job/groups/stolen}' > log_with_lines_of_eves"
 eve sh -c "mv log_with_lines_of_eves $batch/SA9000006 && cd $batch && ln -s ../lib/roots error.log && printf '%10d\n' $stranger > LOCK_A && mkdir LOCK_B PID_A SA9000001 &&
     cp LOCK_A PID_B && mkfifo LOCK_C SA9000002 && ln -s /etc/shadow SA9000003 && mkdir AA5$(printf %06d "$high") &&

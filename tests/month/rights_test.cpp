@@ -685,6 +685,38 @@ TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
     EXPECT_EQ(text_of(site().directory / "../home/ann/keys"), "");
 }
 
+TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
+    const std::string queues = "zorbatch -q c -o /dev/null sh -c 'echo $USER_IS $(id -un) >> run'";
+    for (const char* user : {"ann", "bob"})
+        site().as(user, "export USER_IS=" + std::string(user) + "; " + queues);
+    site().as("carl", "export USER_IS=carl; " + queues +
+                          " && zorbatch -p 0 $(zorbatch -l 0 | awk '/carl/ { print $2 }')");
+    // Ann writes some for carl, with her own folder and one that she has made for him, and root gives them to
+    // him.
+    site().as(
+        "ann",
+        R"(cat ../batch/SA1* > job 2> ~/out; mkdir -m 700 ../batch/KEY_carl.7; cp ../batch/KEY_ann.0/word ../batch/KEY_carl.7
+        for folder in KEY_ann.0 KEY_carl.7; do sed "s/KEY_ann.0/$folder/; s/^USER_IS=.*/USER_IS=forged/" job > $folder
+        chmod 1600 $folder; done; rm job; mkdir -m 700 KEY_carl.8; cp KEY_carl.7 KEY_carl.8/job)");
+    site().run("chown -R carl .");
+    site().as("ann",
+              "mv KEY_ann.0 ../batch/SA9000777; mv KEY_carl.7 ../batch/SA9000778; ! mv KEY_carl.8 ../batch "
+              "2> ~/out");
+    // Bob's number is somebody else's by now, and ann has left.
+    site().run(
+        R"(sed s/^bob:/rob:/ /etc/passwd > ../changed; cat ../changed > /etc/passwd; echo rob:5 >> ../lib/zoruser
+        echo 'ann:*:19000:0:99999:7::1:' > ../shadow; mount --bind ../shadow /etc/shadow)");
+    site().as("root", "zorbatch -d");
+    site().wait_until_true("grep -q carl run");
+    site().as("root", "zorbatch -s");
+    EXPECT_EQ(site().run("cat run; rm -r run KEY*"), "carl carl\n");
+    EXPECT_EQ(site().run("grep -c -e 'is no job of its owner' -e 'may not work here' ../batch/error.log"),
+              "4\n");
+    site().run(
+        "umount /etc/shadow; sed s/^rob:/bob:/ /etc/passwd > ../changed; cat ../changed > /etc/passwd; sed "
+        "-i /^rob/d ../lib/zoruser");
+}
+
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
     site().write_file("../programs/works.spl", R"(
         FIELD words PIC X(21)
