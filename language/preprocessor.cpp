@@ -9,6 +9,7 @@
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/open_to_others.h"
 
 namespace {
@@ -70,9 +71,10 @@ static std::string obstacle(const std::string& source, const std::string& path, 
         if (!is_reached_by_others(directory) && (directory.empty() || directory != real_directory_of(source)))
             return "missing, or closed to others";
     }
-    struct stat status {};
-    if (access(path.c_str(), R_OK) != 0 || stat(path.c_str(), &status) != 0)  // opening a pipe would wait
+    file_rights status;
+    if (access(path.c_str(), R_OK) != 0 || !read_rights(path, status))  // opening a pipe would wait
         return std::strerror(errno);
+    status.st_mode = status.mode_of_group();
     return !is_for_others || lets_others(status, S_IROTH) ? "" : "closed to others";
 }
 

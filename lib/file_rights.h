@@ -14,17 +14,20 @@ inline bool has_rights_of(const struct stat& one, const struct stat& other) {
     return one.st_mode == other.st_mode && one.st_uid == other.st_uid && one.st_gid == other.st_gid;
 }
 
-// Gives an open file the mode and the group of another, and where the system allows it the owner. Where it
-// doesn't allow the group, this file's group may do no more than all others.
-inline bool give_rights_of(const struct stat& other, int file) {
-    constexpr auto same = static_cast<uid_t>(-1);
-    struct stat own;
-    if (fstat(file, &own) != 0) return false;
-    const bool has_group = own.st_gid == other.st_gid || fchown(file, same, other.st_gid) == 0;
-    const mode_t mode = other.st_mode & 0777;
-    if (fchmod(file, has_group ? mode : (mode & 0707) | (mode & 07) << 3) != 0) return false;
-    return own.st_uid == other.st_uid || fchown(file, other.st_uid, same) == 0 || geteuid() != 0;
-}
+// What `stat` tells of a file, and its access list, if it has one. Then the mode shows the list's mask in
+// place of the group's rights.
+struct file_rights : stat {
+    std::string list;
+
+    mode_t mode_of_group() const;  // the mode with the group's own rights
+};
+bool read_rights(const std::string& path, file_rights& rights);  // as `stat`
+bool read_rights(int file, file_rights& rights);
+
+// Gives an open file the mode, the access list and the group of another, and where the system allows it the
+// owner. Where it doesn't allow the group, this file's group may do no more than all others, and nothing
+// where it doesn't allow the list.
+bool give_rights_of(const file_rights& other, int file);
 
 // What the user's mask leaves to others of a new file.
 inline mode_t mode_of_new_file() {
@@ -41,8 +44,9 @@ inline mode_t mode_of_replaced(const std::string& path) {
 
 // For an output that takes the place of another. A colleague may have put that there to read what comes out:
 // only who may read a new file, too, can go on reading and writing his.
-inline bool give_rights_of_replaced(const struct stat& replaced, int file) {
-    struct stat old = replaced, own;
+inline bool give_rights_of_replaced(const file_rights& replaced, int file) {
+    file_rights old = replaced;
+    struct stat own;
     if (old.st_uid == geteuid()) return give_rights_of(old, file);
     if (fstat(file, &own) != 0) return false;
     const mode_t given = mode_of_new_file();
@@ -63,9 +67,9 @@ inline gid_t group_of_new_file(const std::string& path) {
 // What others may do at most with the new file `copy` that holds records or lines of `source`: nothing, where
 // they can't read that. In another group may be anybody, also those whom the source's own group keeps out.
 inline mode_t mode_of_copy(const std::string& source, const std::string& copy) {
-    struct stat status;
-    if (stat(source.c_str(), &status) != 0) return 0666;
-    const bool group_reads = status.st_mode & S_IRGRP, others_read = status.st_mode & S_IROTH;
+    file_rights status;
+    if (!read_rights(source, status)) return 0666;
+    const bool group_reads = status.mode_of_group() & S_IRGRP, others_read = status.st_mode & S_IROTH;
     const bool keeps_group = status.st_gid == group_of_new_file(copy);
     return 0600u | (group_reads && (keeps_group || others_read) ? 060u : 0u) |
            (others_read && (keeps_group || group_reads) ? 06u : 0u);
@@ -86,8 +90,10 @@ class narrower_mask {
 // Always a new file, as in a shared directory the old one may be a link to somebody else's. It is as open as
 // a regular file that it replaces.
 inline file_descriptor create_anew(const std::string& path) {
-    struct stat old;
-    const bool replaces = lstat(path.c_str(), &old) == 0 && S_ISREG(old.st_mode);
+    struct stat found;
+    file_rights old;
+    const bool replaces =
+        lstat(path.c_str(), &found) == 0 && S_ISREG(found.st_mode) && read_rights(path, old);
     unlink_rightly_named(path);
     file_descriptor file(open_rightly_named(path, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666));
     if (file && replaces) give_rights_of(old, file.get());

@@ -8,6 +8,8 @@
 #include <map>
 #include <optional>
 
+#include "lib/file_rights.h"
+
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
 static bool find_others(gid_t number) {
@@ -85,9 +87,9 @@ bool is_users_own_work(const std::string& path) {
 
 bool is_open_to_readers_of(const struct stat& other, const std::string& path) {
     const auto lets_them = [&](const std::filesystem::path& place, mode_t permission) {
-        struct stat status {};
-        if (stat(place.c_str(), &status) != 0) return false;
-        const bool lets_group = (status.st_mode & permission << 3) && status.st_gid == other.st_gid;
+        file_rights status;
+        if (!read_rights(place, status)) return false;
+        const bool lets_group = (status.mode_of_group() & permission << 3) && status.st_gid == other.st_gid;
         return (status.st_mode & permission) ||
                (!(other.st_mode & S_IROTH) && (lets_group || !(other.st_mode & S_IRGRP)));
     };

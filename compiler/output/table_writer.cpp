@@ -125,8 +125,8 @@ void write_optable(const std::string& name) {
     if (unlink_rightly_named(temporary) != 0 && errno != ENOENT)
         fail(text_format("can't remove '%s' (errno=%d)", temporary.c_str(), errno));
     unfinished_file file;
-    struct stat replaced;
-    const bool replaces = stat(path.c_str(), &replaced) == 0;
+    file_rights replaced;
+    const bool replaces = read_rights(path, replaced);
     file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;

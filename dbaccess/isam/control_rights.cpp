@@ -17,6 +17,7 @@
 
 #include "dbaccess/isam/control.h"
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/rightful_names.h"
 
 constexpr char access_list[] = "system.posix_acl_access";
@@ -25,24 +26,43 @@ static posix_acl_xattr_entry list_entry(int tag, mode_t rights, std::uint32_t id
     return {htole16(static_cast<std::uint16_t>(tag)), htole16(rights & (ACL_READ | ACL_WRITE)), htole32(id)};
 }
 
-namespace {
+using list_entries = std::vector<posix_acl_xattr_entry>;
 
-struct rights_list {
-    posix_acl_xattr_header head;
-    posix_acl_xattr_entry entries[6];
-};
+static std::string list_text(const list_entries& entries) {
+    const posix_acl_xattr_header head{htole32(POSIX_ACL_XATTR_VERSION)};
+    std::string text(reinterpret_cast<const char*>(&head), sizeof head);
+    return text.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof entries[0]);
+}
 
-}  // namespace
+static list_entries entries_of(const std::string& list) {
+    list_entries entries(
+        (std::max(list.size(), sizeof(posix_acl_xattr_header)) - sizeof(posix_acl_xattr_header)) /
+        sizeof(posix_acl_xattr_entry));
+    if (!entries.empty())
+        std::memcpy(entries.data(), &list[sizeof(posix_acl_xattr_header)],
+                    entries.size() * sizeof entries[0]);
+    return entries;
+}
 
-// Only root can give a file away. Others name the owner and the group of the guarded file in an access list.
-static rights_list list_for(const struct stat& guarded, bool same_group) {
-    const mode_t owner = guarded.st_mode >> 6, group = guarded.st_mode >> 3, others = guarded.st_mode;
-    const mode_t all = ACL_READ | ACL_WRITE;
-    return {
-        {htole32(POSIX_ACL_XATTR_VERSION)},
-        {list_entry(ACL_USER_OBJ, all), list_entry(ACL_USER, owner, guarded.st_uid),
-         list_entry(ACL_GROUP_OBJ, same_group ? group : others), list_entry(ACL_GROUP, group, guarded.st_gid),
-         list_entry(ACL_MASK, all), list_entry(ACL_OTHER, others)}};
+// Only root can give a file away. Others name the owner and the group of the guarded file in an access list,
+// with all whom its own list names.
+static std::string list_for(const file_rights& guarded, bool same_group) {
+    const mode_t owner = guarded.st_mode >> 6, group = guarded.mode_of_group() >> 3, others = guarded.st_mode;
+    const mode_t all = ACL_READ | ACL_WRITE, widest = guarded.list.empty() ? all : guarded.st_mode >> 3;
+    const list_entries named = entries_of(guarded.list);
+    list_entries list{list_entry(ACL_USER_OBJ, all), list_entry(ACL_USER, owner, guarded.st_uid)};
+    const auto add_named = [&](int tag) {
+        for (const posix_acl_xattr_entry& entry : named)
+            if (le16toh(entry.e_tag) == tag)
+                list.push_back(list_entry(tag, le16toh(entry.e_perm) & widest, le32toh(entry.e_id)));
+    };
+    add_named(ACL_USER);
+    list.push_back(list_entry(ACL_GROUP_OBJ, same_group ? group : others));
+    list.push_back(list_entry(ACL_GROUP, group, guarded.st_gid));
+    add_named(ACL_GROUP);
+    list.push_back(list_entry(ACL_MASK, all));
+    list.push_back(list_entry(ACL_OTHER, others));
+    return list_text(list);
 }
 
 static bool has_access_list(int descriptor) {
@@ -79,33 +99,50 @@ enum class audience { users, writers };  // of the guarded file
 
 }  // namespace
 
-static bool read_model(mapped_file& guarded, audience who, struct stat& model) {
-    if (fstat(storage_descriptor(guarded), &model) != 0) return false;
-    if (who == audience::writers) model.st_mode = (model.st_mode & 0222) | (model.st_mode & 0222) << 1;
+// Whoever may write gets both rights where only writers count; nobody runs a control file.
+static mode_t rights_for(audience who, mode_t rights) {
+    constexpr mode_t reading = 0444, writing = 0222;
+    return who == audience::users ? rights & (reading | writing)
+                                  : (rights & writing) | (rights & writing) << 1;
+}
+
+static bool read_model(mapped_file& guarded, audience who, file_rights& model) {
+    if (!read_rights(storage_descriptor(guarded), model)) return false;
+    model.st_mode = rights_for(who, model.st_mode);
+    if (model.list.empty()) return true;
+    list_entries entries = entries_of(model.list);
+    for (posix_acl_xattr_entry& entry : entries)
+        entry.e_perm = htole16(static_cast<std::uint16_t>(rights_for(who, le16toh(entry.e_perm))));
+    model.list = list_text(entries);
     return true;
 }
 
 static bool has_rights(int descriptor, mapped_file& guarded, audience who = audience::users) {
-    struct stat model, own;
+    file_rights model;
+    struct stat own;
     if (!read_model(guarded, who, model) || fstat(descriptor, &own) != 0) return false;
-    const bool same_group = model.st_gid == own.st_gid;
-    if (same_group && model.st_uid == own.st_uid) return (own.st_mode & 0777) == (model.st_mode & 0666);
-    const rights_list wanted = list_for(model, same_group);
-    rights_list found;
-    return fgetxattr(descriptor, access_list, &found, sizeof found) == sizeof found &&
-           std::memcmp(&found, &wanted, sizeof found) == 0;
+    const bool same_group = model.st_gid == own.st_gid, is_same = same_group && model.st_uid == own.st_uid;
+    if (is_same && (own.st_mode & 0777) != (model.st_mode & 0666)) return false;
+    if (is_same && model.list.empty()) return true;
+    const std::string wanted = is_same ? model.list : list_for(model, same_group);
+    std::string found(wanted.size(), '\0');
+    return fgetxattr(descriptor, access_list, found.data(), found.size()) == std::ssize(found) &&
+           found == wanted;
 }
 
 static void give_rights(int descriptor, mapped_file& guarded, audience who = audience::users) {
-    struct stat model, own;
+    file_rights model;
+    struct stat own;
     if (!read_model(guarded, who, model) || fstat(descriptor, &own) != 0) return;
     if (own.st_nlink > 1) return;  // a link that someone laid to a file of another
     bool same_owner = model.st_uid == own.st_uid || fchown(descriptor, model.st_uid, model.st_gid) == 0;
     bool same_group =
         model.st_gid == own.st_gid || fchown(descriptor, static_cast<uid_t>(-1), model.st_gid) == 0;
-    const rights_list list = list_for(model, same_group);
-    if (!(same_owner && same_group) && fsetxattr(descriptor, access_list, &list, sizeof list, 0) == 0) return;
-    mode_t mode = model.st_mode & 0666;
+    const bool is_same = same_owner && same_group;
+    const std::string list = is_same ? model.list : list_for(model, same_group);
+    if (!list.empty() && fsetxattr(descriptor, access_list, list.data(), list.size(), 0) == 0) return;
+    if (list.empty()) fremovexattr(descriptor, access_list);  // the folder may give one to each new file
+    mode_t mode = model.mode_of_group() & 0666;
     if (!same_group) mode = (mode & 0606) | (mode & 06) << 3;
     if (mode != (own.st_mode & 0777)) fchmod(descriptor, mode);
 }

@@ -138,8 +138,8 @@ static int decide(const std::string& from, const std::string& to, is_witness* wi
 // A new file that takes an old one's place is as open as that was, at any moment. Not so a private one: a
 // colleague may have put the old one there.
 static int open_new(mapped_file& file, const std::string& name, const std::string& old, bool is_private) {
-    struct stat replaced;
-    const bool replaces = !is_private && stat(old.c_str(), &replaced) == 0;
+    file_rights replaced;
+    const bool replaces = !is_private && read_rights(old, replaced);
     const int error =
         storage_open(file, name, O_RDWR | O_CREAT | O_EXCL, replaces || is_private ? 0600 : 0666);
     return error == 0 && replaces && !give_rights_of(replaced, file.descriptor) ? errno : error;

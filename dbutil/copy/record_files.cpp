@@ -127,9 +127,9 @@ bool record_writer::open_to_add() {
 // Perhaps under the name of its old version.
 void record_writer::find_replaced() {
     const auto look_at = [this](const object_layout& object, const std::string& path) {
-        struct stat status;
+        file_rights status;
         const std::string data = path + (object.file_type == 'I' ? ".dat" : "");
-        if (!replaced && stat(data.c_str(), &status) == 0) replaced = status;
+        if (!replaced && read_rights(data, status)) replaced = status;
     };
     look_at(layout, target.path());
     if (plan.is_conversion) look_at(plan.source.layout, plan.source.file);
@@ -141,9 +141,10 @@ bool record_writer::take_rights() const {
         const auto give = plan.is_conversion ? give_rights_of : give_rights_of_replaced;
         return !replaced || give(*replaced, plain->descriptor()) || fail(errno);
     }
-    struct stat rights, own;
+    file_rights rights;
+    struct stat own;
     if (replaced) rights = *replaced;
-    if (!replaced && fstat(claim->descriptor(), &rights) != 0) return fail(errno);
+    if (!replaced && !read_rights(claim->descriptor(), rights)) return fail(errno);
     // The claim is closed where a folder or a text has the bare name.
     if (!replaced) rights.st_mode = mode_of_new_file();
     for (const char* extension : {".dat", ".idx", ".lok"}) {

@@ -11,6 +11,7 @@
 
 #include "dbutil/copy/copy_plan.h"
 #include "dbutil/data_file.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 
 namespace zorcopy {
@@ -72,7 +73,7 @@ class record_writer {
     const copy_plan& plan;
     const object_layout& layout;
     data_file target, working;
-    std::optional<struct stat> replaced;  // the file whose place the new one takes
+    std::optional<file_rights> replaced;  // the file whose place the new one takes
     bool replaces = false;
     data_file* written = nullptr;  // through its driver
     bool is_unfinished = false;    // `written` was made by this copy

@@ -96,8 +96,8 @@ static std::optional<std::string> with_lock(const std::string& text) {
 
 // 0, or why the database of the current directory stays open to others.
 static int lock_db() {
-    struct stat old;
-    if (stat(zor_db_file, &old) != 0) return errno == ENOENT ? 0 : errno;
+    file_rights old;
+    if (!read_rights(zor_db_file, old)) return errno == ENOENT ? 0 : errno;
     if (!S_ISREG(old.st_mode)) return EINVAL;
     const auto text = file_contents(zor_db_file);
     if (!text) return errno;

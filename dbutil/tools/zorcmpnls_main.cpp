@@ -59,8 +59,8 @@ static std::vector<std::uint8_t> translate(const table_view& table) {
 // place whoever has made it.
 static bool nls_write_file(const std::string& path, const std::vector<std::uint8_t>& image) {
     new_file file(path);
-    struct stat replaced;
-    if (!file || (stat(path.c_str(), &replaced) == 0 && !give_rights_of(replaced, file.descriptor())))
+    file_rights replaced;
+    if (!file || (read_rights(path, replaced) && !give_rights_of(replaced, file.descriptor())))
         std::printf("Can't create '%s' (errno=%d)\n", path.c_str(), errno);
     else if (!write_all(file.descriptor(), text_view(image.data(), static_cast<int>(image.size()))) ||
              !file.put_in_place())

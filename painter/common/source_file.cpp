@@ -57,8 +57,8 @@ std::optional<source_range> cut_range(std::string_view source, int first_line, i
 }
 
 std::string keep_beside(const std::string& path, std::string_view text) {
-    struct stat source {};
-    const bool has_source = stat(path.c_str(), &source) == 0;
+    file_rights source{};
+    const bool has_source = read_rights(path, source);
     source.st_mode &= 0666;
     for (int number = 1;; number++) {
         const std::string name = path + ".kept" + (number > 1 ? std::to_string(number) : "");

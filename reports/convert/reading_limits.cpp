@@ -12,11 +12,19 @@
 #include <utility>
 
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 
 static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1) + ".";
+}
+
+static bool lets_others_read(const std::string& path) {
+    file_rights rights;
+    if (!read_rights(path, rights)) return false;
+    rights.st_mode = rights.mode_of_group();
+    return lets_others(rights, S_IROTH);
 }
 
 std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths) {
@@ -31,7 +39,8 @@ std::vector<std::string> shared_files_beside(const std::vector<std::string>& pat
         for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
              file.increment(error))
             if (lstat(file->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                ((is_open && lets_others(status, S_IROTH)) || (status.st_uid == maker && maker != geteuid())))
+                ((is_open && lets_others_read(file->path())) ||
+                 (status.st_uid == maker && maker != geteuid())))
                 files.push_back(file->path());
     }
     return files;

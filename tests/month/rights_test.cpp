@@ -717,6 +717,35 @@ TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
         "-i /^rob/d ../lib/zoruser");
 }
 
+// The mode of such a file shows the widest rights on the list in place of the group's, which has none here.
+TEST_F(rights, a_file_with_an_access_list_is_open_to_nobody_else) {
+    site().write_file("../programs/anew.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main OPEN notes TRUNCATE SET words = "carl earns 4712" INSERT notes END-PROCEDURE)");
+    site().as("carl",
+              "cd ../programs && zorcmp -ln anew && cd ../data && rm -f notes.* && zorspl -b 0 wages && rm "
+              "notes.lok");
+    site().run(R"(python3 -c '
+import os, struct
+rights = struct.pack("<I", 2)
+for entry in (1, 6, -1), (2, 6, 7001), (4, 0, -1), (16, 6, -1), (32, 0, -1): rights += struct.pack("<HHi", *entry)
+for part in "dat", "idx": os.setxattr("notes." + part, "system.posix_acl_access", rights)')");
+    const auto bob_gets = [] {
+        return site().as(
+            "bob", "cat notes.* 2> ~/out; for file in notes.*; do test -w $file && echo $file; done; true");
+    };
+    for (const char* user : {"ann", "carl"})
+        for (const std::string change : {"", "zorspl -b 0 anew; "}) {
+            SCOPED_TRACE(user + (' ' + change));
+            site().as("carl", change + "rm -f notes.lok");
+            EXPECT_HOLDS(site().as(user, "zorspl -b 0 read_notes"), "carl earns");
+            EXPECT_EQ(bob_gets(), "");
+            EXPECT_HOLDS(site().as("ann", "zorspl -b 0 read_notes"), "carl earns");
+        }
+    site().as("carl", "rm notes.*");
+}
+
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
     site().write_file("../programs/works.spl", R"(
         FIELD words PIC X(21)

@@ -24,8 +24,8 @@ static bool is_named(const file_descriptor& file, const std::string& path) {
 
 // Who can't read the source can't read its copy.
 static bool take_rights_of(int file, const std::string& source_path) {
-    struct stat source;
-    if (stat(source_path.c_str(), &source) != 0) return fchmod(file, 0600) == 0;
+    file_rights source;
+    if (!read_rights(source_path, source)) return fchmod(file, 0600) == 0;
     source.st_mode &= 0666;
     source.st_uid = geteuid();
     return give_rights_of(source, file);
