@@ -152,6 +152,12 @@ struct object_info {
     sought_place last_sought;
     // That record as the program has it, when the driver's copy is another one or gone. See record_at_place.
     std::vector<std::uint8_t> known;
+    // The numbers that SERIAL has given the program out of the current record, and what it has stored for them.
+    struct taken_number {
+        std::size_t offset;
+        std::vector<std::uint8_t> number, next;
+    };
+    std::vector<taken_number> taken_numbers;
     // How the program has come through an indexed file: see passed_records.h.
     struct way_t {
         std::vector<std::uint8_t> start;  // the key from which it began; empty: an end of the file

@@ -59,6 +59,7 @@ void restore_position(object_info& object);
 inline void forget_place(object_info& object) {
     object.place = object_info::at_record;
     object.known.clear();
+    object.taken_numbers.clear();
 }
 // Of a record that has got another key since the file came to it, `known` holds two copies: the one that the
 // program has, and behind it the one with the key at which the file stands.

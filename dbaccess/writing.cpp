@@ -141,7 +141,8 @@ static int merge_changes(object_info& object, std::uint32_t options, const std::
     return give_up_record(object, err_changed_by_another);
 }
 
-int update(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
+static int write_changes(object_info& object, std::uint32_t options, std::uint8_t* record,
+                         std::uint32_t list) {
     if (_db_locked) return refuse_locked();
     if (object.o_flags & ob_no_current) return io_fail(ISERR_NO_CURRENT);
     if (check_selected(object, list, true) != 0) return -1;
@@ -173,6 +174,22 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
         audit(object, io_op::rewrite, record);
     }
     count_use(object, &io_counters::updates);
+    return result;
+}
+
+// The program's record still has the numbers that SERIAL has given it: they must not be given again. One that
+// it has changed since is written.
+int update(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
+    if (object.taken_numbers.empty()) return write_changes(object, options, record, list);
+    if (!record) record = object.record();
+    std::vector<std::uint8_t> wanted(record, record + object.layout.record_size);
+    auto taken = std::exchange(object.taken_numbers, {});
+    std::erase_if(taken, [&](const auto& each) {
+        return !std::equal(each.number.begin(), each.number.end(), record + each.offset);
+    });
+    for (const auto& each : taken) std::ranges::copy(each.next, wanted.data() + each.offset);
+    const int result = write_changes(object, options, wanted.data(), list);
+    object.taken_numbers = std::move(taken);
     return result;
 }
 

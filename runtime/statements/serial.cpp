@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 #include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
@@ -33,21 +35,29 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     if (spec.values == 0)
         std::memcpy(altrec.data(), object.record(), static_cast<std::size_t>(object.layout.record_size));
     leave_loop(object);
+    auto taken = object.taken_numbers;
+    const row_id before = object.rowid;
     if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
 
     const op_link field = table_get(record, serial_rec::field);
     std::uint8_t* const receiver =
         field_addr(nullptr, field, table_get(record, serial_rec::subscript), spec.object);
     const int size = element_size(field);
-    std::uint8_t* const counter = altrec.data() + rec_offs(object, field) + curr_sub * size;
-    std::memcpy(receiver, counter, static_cast<std::size_t>(size));
+    const auto offset = static_cast<std::size_t>(rec_offs(object, field) + curr_sub * size);
+    std::uint8_t* const counter = altrec.data() + offset;
+    const std::vector<std::uint8_t> given(counter, counter + size);
+    std::ranges::copy(given, receiver);
     join_field(field, spec.object);
 
     double number = 0;
     get_val(counter, descriptor(field), number);
     store_val(next_number(number, descriptor(field)), descriptor(field), counter);
+    const std::vector<std::uint8_t> next(counter, counter + size);
     if (update(object, 0, altrec.data()) != 0)
         return taken_error("SERIAL (UPDATE)", object, error_end, error_codes);
     unlock(object);
+    std::erase_if(taken, [&](const auto& each) { return object.rowid != before || each.offset == offset; });
+    taken.push_back({offset, given, next});
+    object.taken_numbers = std::move(taken);
     return 0;
 }
