@@ -39,6 +39,7 @@ struct extraction {
     bool any_record = false;   // one has passed the conditions
     bool read_failed = false;  // the records didn't come to their end
     running_loop loop;
+    const field_choice* selected = nullptr;  // as the loop reads: a GET in the body may have chosen others
     row_keeper keeper;
     std::vector<op_link> groups_done;  // since a record was processed last
     row_id processed_rowid{};
@@ -139,6 +140,7 @@ static bool reread_locked(extraction& run) {
 
 // The next record that passes, locked if the statement says so.
 static bool next_record(extraction& run) {
+    run.object.selected = run.selected;
     if (!return_to_loop(run.object, run.loop)) {
         run.read_failed = true;
         return false;
@@ -191,6 +193,7 @@ static walk_stop run_groups(extraction& run, op_link group, bool all) {
 // other record. False when somebody has changed the record before it was locked again: it must be looked for
 // anew.
 static bool stand_on_record(extraction& run) {
+    run.object.selected = run.selected;
     if (run.loop.place == running_loop::here || !return_to_loop(run.object, run.loop)) return true;
     if (run.loop.place == running_loop::moved) {
         run.object.o_flags |= ob_extracted;
@@ -249,6 +252,7 @@ walk_stop extract(op_link record) {
     run.close_log();
     const bool found = find_start(run.spec);
     run.keep_current(run.processed);
+    run.selected = run.object.selected;
     run.loop.index = run.object.o_index;
     run.next_record.index = run.object.o_index;
     if (found) {
