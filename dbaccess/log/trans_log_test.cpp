@@ -283,4 +283,8 @@ TEST_F(trans_log, locks_are_kept_until_the_transaction_ends) {
     EXPECT_EQ(begin_trans(), -1);
     EXPECT_EQ(iserrno, 10006);
     EXPECT_FALSE(in_a_trans());
+    EXPECT_EQ(commit_trans(), -1);  // whoever ends the first one must learn that it was rolled back
+    EXPECT_EQ(iserrno, 122);
+    EXPECT_EQ(commit_trans(), 0);
+    EXPECT_EQ(rollback_trans(), 0);
 }

@@ -1,5 +1,6 @@
 // Transactions over the local indexed files and every connected server, and the record locks that they keep.
 #include <cerrno>
+#include <utility>
 
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
@@ -14,6 +15,10 @@ static bool releases_locks = false;  // also those of the transaction's objects
 // The files that the beginning has listed take part, or all the others do.
 static std::vector<std::string> listed_files;
 static bool all_but_listed = false;
+
+// A beginning inside a transaction has rolled that back, and the program went on: its next commit stores
+// nothing.
+static bool was_refused = false;
 
 namespace {
 
@@ -100,8 +105,10 @@ int begin_trans(const trans_objects& which, bool release_locks) {
     if (!_rollback_allowed) return 0;
     if (in_a_trans()) {
         rollback_trans();
+        was_refused = true;
         return io_fail(tr_in_progress);
     }
+    was_refused = false;
     unlockall();
     trans_flag = which.listed || which.all_but ? -1 : 1;
     releases_locks = release_locks;
@@ -184,7 +191,7 @@ static int undo_everywhere() {
 }
 
 int commit_trans() {
-    if (!in_a_trans()) return 0;
+    if (!in_a_trans()) return std::exchange(was_refused, false) ? io_fail(tr_no_transaction) : 0;
     trans_flag = 0;
     if (!_rollback_allowed) return 0;
     const member_places places = places_of_members();
@@ -210,6 +217,7 @@ int commit_trans() {
 
 int rollback_trans() {
     if (!_rollback_allowed) return io_fail(tr_no_transaction);
+    was_refused = false;
     if (!in_a_trans()) return 0;
     trans_flag = 0;
     const int result = undo_everywhere();
