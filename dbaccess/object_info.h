@@ -152,7 +152,7 @@ struct object_info {
     sought_place last_sought;
     // That record as the program has it, when the driver's copy is another one or gone. See record_at_place.
     std::vector<std::uint8_t> known;
-    // The numbers that SERIAL has given the program out of the current record, and what it has stored for them.
+    // Numbers that SERIAL has given the program out of the current record, and what is stored for them.
     struct taken_number {
         std::size_t offset;
         std::vector<std::uint8_t> number, next;
