@@ -123,7 +123,8 @@ std::vector<std::string> gw_words_ahead(bool (*ends)()) {
     const scoped_value line_before(prev_lineno), from_before(prev_column), to_before(prev_end);
     const scoped_value quiet(gw_outerr, [](int) { return -1; });
     std::vector<std::string> words;
-    while (getword() != w_end && !ends()) words.push_back(word);
+    while (getword() != w_end && !ends())
+        if (wordid != w_string) words.push_back(word);
     return words;
 }
 

@@ -7,32 +7,44 @@
 #include "compiler/definitions/objects.h"
 #include "compiler/statements/statements.h"
 
+namespace {
+
+struct key_value {
+    code_link object, own;
+    bool operator==(const key_value&) const = default;
+};
+
+}  // namespace
+
 static std::vector<code_link> told;    // the routines' fields that were named in a warning
-static std::vector<code_link> sought;  // those that a record was sought by, so that it has their values
+static std::vector<key_value> sought;  // those that a record was sought by, so that it has their values
 
 void reset_hidden_fields() {
     told.clear();
     sought.clear();
 }
 
-void warn_of_hidden_field(code_link own) {
+void warn_of_hidden_field(code_link own, record_use use) {
     if (std::ranges::find(told, own) != told.end()) return;
     told.push_back(own);
-    warn_msg("The routine's field hides that of the record", name_of_field(own));
+    warn_msg(use == record_use::selected ? "The sections see the routine's field, not the column"
+                                         : "The routine's field hides that of the record",
+             name_of_field(own));
 }
 
 void warn_of_hidden_fields(code_link object, record_use use) {
     if (get_code(object, object_rec::o_flags) & object_rec::no_joins) return;  // a prefix reaches them
     for (const code_link own : local_fields()) {
-        const bool same_value = use != record_use::made && std::ranges::find(sought, own) != sought.end();
-        if (!same_value && holds_name(object, name_of_field(own))) warn_of_hidden_field(own);
+        const bool same_value = use == record_use::found_by_key &&
+                                std::ranges::find(sought, key_value{object, own}) != sought.end();
+        if (!same_value && holds_name(object, name_of_field(own))) warn_of_hidden_field(own, use);
     }
 }
 
-void note_key_values(code_link values) {
+void note_key_values(code_link object, code_link values) {
     for (const code_link entry : code_list(values, list_rec::next)) {
         const code_link chain = get_code(entry, list_rec::item);
         if (get_code(chain, op_record::code) == op_push_field && get_code(chain, op_record::next) == 0)
-            sought.push_back(get_code(chain, op_push_field_operands::field));
+            sought.push_back({object, get_code(chain, op_push_field_operands::field)});
     }
 }

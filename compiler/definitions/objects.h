@@ -20,10 +20,11 @@ code_link field_in_record(code_link object, std::string_view name);
 bool holds_name(code_link object, std::string_view name);  // the same question, which enters no field
 
 // Warnings of fields that the routine hides by its own of their names, one for each of these.
-enum class record_use { read_or_changed, made };
-void warn_of_hidden_field(code_link own);
+enum class record_use { found_by_key, other, selected };
+void warn_of_hidden_field(code_link own, record_use use);
 void warn_of_hidden_fields(code_link object, record_use use);
-void note_key_values(code_link values);  // a record that is found by the routine's fields has their values
+// A record that was found by the routine's fields has their values, which then hide nothing.
+void note_key_values(code_link object, code_link values);
 
 code_link find_key(code_link object, int number);  // key_rec, 0 when there is none
 

@@ -203,7 +203,7 @@ void doscreen() {
     open_local_fields(routine);
     if (!read_routine_header(header)) return;  // its statements are still compiled, for their errors
     if (const code_link primary = get_code(routine, screen_rec::s_primary))
-        warn_of_hidden_fields(primary, record_use::made);
+        warn_of_hidden_fields(primary, record_use::selected);
     proclevel = 0;
     sections(routine, unit.kind, unit.end);
     resolve_refreshes();

@@ -154,7 +154,7 @@ static bool is_shared(code_link item) {
 static bool check_join_condition(code_link left, code_link right) {
     const code_link left_field = field_of(left), right_field = field_of(right);
     if (!is_stored(left) || !is_stored(right))
-        err_msg("Column not in any tables selected", column_name(is_stored(left) ? right : left));
+        refuse_joined_value(is_stored(left) ? right : left);
     else if (entry_of(left) == entry_of(right) && !is_shared(left) && !is_shared(right))
         err_msg("JOIN objects are the same", column_name(right));
     else if (holds_number(left_field) != holds_number(right_field) ||

@@ -109,7 +109,8 @@ code_link add_field(code_link from, std::string_view name) {
     const bool of_program = select_rules->host_fields && name.starts_with(':');
     if (of_program && from != 0) abort_msg("Internal error in add_field", name);
     code_link prefix = 0;
-    code_link field = of_program ? 0 : column_behind(from, name);
+    const bool of_routine = from == 0 && !of_program && means_routine_field(name);
+    code_link field = of_program || of_routine ? 0 : column_behind(from, name);
     if (field == 0) field = select_rules->find_field(name.substr(of_program), &prefix);
     if (field == 0) return 0;
     if (of_program) return host_item(field, prefix);
@@ -123,7 +124,9 @@ code_link add_field(code_link from, std::string_view name) {
         for (code_link item : items_of(current_select))
             if (field_of(item) == field && item_has(item, sel_item_rec::computed)) return item;
     }
-    return item_for_field(from, field);
+    const code_link item = item_for_field(from, field);
+    if (of_routine) named_in_routine.of_routine.push_back(item);
+    return item;
 }
 
 code_link add_column(std::string_view name) {

@@ -68,6 +68,7 @@ static void settle_screen_flags(code_link screen) {
 }
 
 void conv_primary() {
+    named_in_routine = {};
     if (errflg != 0) return;
     const scoped_value this_select(current_select, new_select(get_code(compiling.scr, screen_rec::s_name)));
     add_bits(current_select, select_rec::flags, select_rec::of_screen);
@@ -82,6 +83,7 @@ bool conv_primary_when(bool with_condition) {
     if (get_code(current_select, select_rec::where) != 0) abort_msg("Internal error in conv_primary_when");
     const scoped_value names_are_columns(use_sel_fields, true);
     startproc();
+    if (with_condition) named_in_routine = read_names_ahead();
     // The condition comes first, so that the key parts can follow its use of prefixes.
     const bool failed = with_condition && (putop(kw_left_paren) || getlog() || putop(kw_right_paren));
     if (!failed && screen_has(screen_rec::same)) {
@@ -112,6 +114,7 @@ void finish_conv_primary() {
     settle_screen_flags(screen);
     check_from_objects(draft, false);
     analyse_where();
+    check_hidden_columns();
     clear_bits(current_select, select_rec::flags, select_rec::compiling);
     put_code(screen, screen_rec::s_select, current_select);
 }

@@ -112,7 +112,7 @@ static void defining_item(std::string_view given_name, std::string_view first_na
 
 // `name` stood before "=", `first_name` is the expression's first word if that is read; either may be empty.
 static void compile_select_item(std::string_view name, std::string_view first_name) {
-    columns = {.array_ok = !first_name.empty()};
+    columns = {.array_ok = !first_name.empty(), .selected_itself = name.empty()};
     (select_rules->define_column ? defining_item : assigned_item)(name, first_name);
     columns = {};
 }

@@ -35,9 +35,18 @@ struct column_context {
     bool array_ok = false;         // an array without a subscript
     code_link whole_array = 0;     // the field of such an array
     bool aggr_used = false;
+    bool selected_itself = false;  // the select list's item is the column that is named
 };
 extern column_context columns;
-extern std::vector<code_link> expected_objects;  // while the clauses are read: those that FROM will name
+
+// What the current SELECT names, in a routine that has fields of its own. The first two are known before the
+// clauses are read.
+struct routine_names {
+    std::vector<code_link> objects = {};     // those of the FROM list
+    std::vector<code_link> with_colon = {};  // the routine's fields behind a colon
+    std::vector<code_link> of_routine = {};  // the items of those without one
+};
+extern routine_names named_in_routine;
 
 // --- records ---
 
@@ -90,12 +99,17 @@ inline std::string_view entry_name(code_link entry) {
 
 // --- routine_names.cpp ---
 
-// In a SELECT a name that one of its objects holds is the column, also where the routine has a field of that
-// name: that one is :name. The column of such a name, of `from` or, if that is 0, of an object that joins; 0
-// when the name is no field of the routine or none of the objects holds it.
+// A name may be that of a column and of a field that the routine has. The lists of the SELECT and its
+// aggregates mean the column. Conditions and computed columns mean the routine's field, as the statements do,
+// unless the SELECT also names that one by :name: who writes so tells the two apart.
+bool means_routine_field(std::string_view name);  // in the expression that is being compiled
+// The column of such a name, of `from` or, if that is 0, of an object that joins; 0 when the name is no field
+// of the routine or none of the objects holds it.
 code_link column_behind(code_link from, std::string_view name);
-std::vector<code_link> objects_ahead();  // of the FROM list, which is still to be read
-void warn_of_hidden_columns();           // when all is read
+routine_names read_names_ahead();          // when the keyword has been read
+void check_hidden_columns();               // when all is read: whether the routine's fields can be meant
+void warn_of_hidden_columns();             // and which columns its sections can't reach
+void refuse_joined_value(code_link item);  // one that stands in an ON condition, where only columns may
 
 // --- items.cpp ---
 

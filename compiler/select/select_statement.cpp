@@ -83,7 +83,6 @@ static bool read_select(select_draft& draft) {
     const scoped_value names_are_columns(use_sel_fields, true);
     const scoped_value totals(aggregate_ok, true);
     const scoped_value of_the_select(aggr_context, -1);
-    const scoped_value expected(expected_objects, objects_ahead());
     const int errors_before = error_cnt;
     parse_select_list(draft);
     if (error_cnt != errors_before && (peek_word() & endstat)) return false;  // skipped, FROM and all
@@ -100,6 +99,7 @@ static void complete_select(const select_draft& draft) {
     resolve_column_numbers(draft);
     analyse_where();
     list_object_fields();
+    check_hidden_columns();
     warn_of_hidden_columns();
     if (errflg == 0) compare_order_lists();
 }
@@ -178,6 +178,7 @@ code_link parse_select(bool implicit_update, bool in_parentheses, code_link unio
     trace_select(text_format("SELECT at line %d", line));
     consume();
     const scoped_value this_select(current_select, new_select(owner));
+    const scoped_value expected(named_in_routine, read_names_ahead());
     select_draft draft{.union_head = union_head};
     const bool whole = read_select(draft);
     if (in_parentheses && skip_word(kw_right_paren)) in_parentheses = false;

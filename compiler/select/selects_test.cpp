@@ -99,9 +99,9 @@ static std::string described(code_link select) {
 }
 
 // The errors and warnings, or else the SELECT of a loop.
-static std::string compiled(const std::string& statement) {
+static std::string compiled(const std::string& statement, const std::string& routine = "PROCEDURE main ") {
     const scoped_value quiet(no_informational, true);
-    const std::string text = definitions + "PROCEDURE main " + statement + " DETAIL SET n = m END-SELECT END";
+    const std::string text = definitions + routine + statement + " DETAIL SET n = m END-SELECT END";
     std::string messages = messages_of(text);
     if (const std::size_t gap = messages.find("R  "); gap != messages.npos) messages.erase(gap + 1, 1);
     if (!messages.empty()) return messages;
@@ -186,6 +186,42 @@ TEST(selects, give_up_on_conditions_that_are_too_large) {
     EXPECT_EQ(compiled("SELECT ono FROM ord WHERE ono IN (" + values + ", 100)"),
               "WARNING  Range expressions too complicated to optimise - 'ono'");
     EXPECT_EQ(compiled("SELECT ono FROM ord WHERE " + joins), "FATAL  Too many field joins in condition");
+}
+
+TEST(selects, tell_columns_from_the_routines_fields_of_their_names) {
+    const std::string hidden = "Write ord.qty for the column, or :qty for the routine's field - 'qty'";
+    const std::pair<const char*, std::string> cases[] = {
+        {"ono FROM ord WHERE qty = :qty", "ord.ono from ord ord.qty [>=:qty<=:qty] equal"},
+        {"ono FROM ord WHERE ono > qty", "ord.ono from ord ord.ono [>:qty]"},
+        {"ono FROM ord, part WHERE ono > qty AND 'x' <> ':qty'", "ord.ono from ord part ord.ono [>:qty]"},
+        {"ono FROM ord WHERE ord.qty > qty", "ord.ono from ord ord.qty [>:qty]"},
+        {"ono FROM ord WHERE ono > :qty AND qty < 5", "ord.ono from ord ord.ono [>:qty] ord.qty [<5]"},
+        {"ono FROM ord WHERE qty BETWEEN 1 AND ono", "ord.ono from ord ord.ono [>=:qty]"},
+        {"ono FROM ord WHERE if-then-else(ono > 1, 2, 3) = abs(qty)", "ord.ono from ord"},
+        {"ono FROM ord WHERE qty = 2", "ERROR " + hidden},
+        {"ono FROM ord WHERE ono = 1 OR NOT (abs(qty) IN (2, :n))", "ERROR " + hidden},
+        {"ono FROM ord WHERE if-then-else(qty = 1, 2, 3) = ono", "ERROR " + hidden},
+        {"ono FROM ord, cust WHERE code > 5",
+         "ERROR Rename the routine's field, which hides the column - 'code'"},
+        {"ono FROM ord INNER JOIN part ON qty = pno", "ERROR Write ord.qty for the column - 'qty'"},
+        {"ono FROM ord WHERE qty = :qty UNION SELECT ono FROM ord WHERE qty = 3", "ERROR " + hidden},
+        {"n = ono * qty FROM ord", "=n from ord"},
+        {"n = qty * 2 FROM ord", "WARNING  " + hidden},
+        {"ono, n = SUM(qty) FROM ord GROUP BY ono", "totals ord.ono =n from ord order ord.ono"},
+        {"ono FROM ord ORDER BY qty", "ord.ono from ord order ord.qty"},
+        {"ono, qty FROM ord", "WARNING  The sections see the routine's field, not the column - 'qty'"},
+        {"old2.code FROM old2 WHERE old2.qty = qty", "old2.code from old2 old2.qty [>=:qty<=:qty] equal"},
+    };
+    for (const auto& [statement, result] : cases)
+        EXPECT_EQ(
+            compiled("SELECT " + std::string(statement), "PROCEDURE p PARAMETERS qty PIC 99 code PIC 99 "),
+            result)
+            << statement;
+    const std::string screen = definitions + "SCREEN s PARAMETERS qty PIC 99 PRIMARY ord WHERE ";
+    EXPECT_NE(messages_of(screen + "qty = 2 DETAIL END-SCREEN").find(hidden), std::string::npos);
+    const test_source source(screen + "ono > qty DETAIL END-SCREEN");
+    EXPECT_EQ(described(get_code(find_routine(source, "s"), screen_rec::s_select)),
+              "locked ord.ono ord.code ord.qty from ord ord.ono [>:qty] order ord.ono");
 }
 
 TEST(selects, are_traced_on_request) {
@@ -281,10 +317,12 @@ TEST(selects, end_with_messages_whatever_is_wrong_with_them) {
         "= ono ) "
         "WHERE code IN ( 1 , :m ) OR town LIKE 'a%' GROUP BY 1 HAVING n > 2 ORDER BY town DESC AFTER town "
         "SET m = MAX ( n )",
-        "PROCEDURE p SELECT old1.* , m FROM old1 WHERE old1.code BETWEEN :sizes [ 1 ] AND 5 UNION ALL ( "
+        "PROCEDURE p PARAMETERS m PIC 99 code PIC 99 SELECT old1.* , m FROM old1 WHERE old1.code BETWEEN "
+        ":sizes [ 1 ] AND 5 UNION ALL ( "
         "SELECT n , * "
         "FROM { OJ cust LEFT OUTER JOIN old2 ON ( cust.code = old2.code ) } ) ORDER BY 2 BEFORE m DETAIL",
-        "SCREEN s PRIMARY cust ON INDEX 2 SAME town WHERE NOT ( code < :n ) REVIEW OCCURS 3 DETAIL RE-SELECT "
+        "SCREEN s PARAMETERS code PIC 99 PRIMARY cust ON INDEX 2 SAME town WHERE NOT ( code < :n ) REVIEW "
+        "OCCURS 3 DETAIL RE-SELECT "
         "END "
         "SCREEN t SELECT * FROM ord WHERE qty = code FOR UPDATE DETAIL"};
     std::vector<std::vector<std::string>> sources;

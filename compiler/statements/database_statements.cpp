@@ -161,7 +161,7 @@ void do_insert() {
     if (file_type(object) == 'C') outerr(ce_operation_invalid_for_file_type);
     flag_lock(object, false);
     add_object_flags(object, object_rec::inserts);
-    warn_of_hidden_fields(object, record_use::made);
+    warn_of_hidden_fields(object, record_use::other);
     if (skip_word(kw_lock)) outerr(ce_get_needed_for_locks);
     read_on_error(operation);
 }
@@ -177,7 +177,7 @@ void do_update() {
     if (!skip_word(kw_no_warnings)) check_record_lock(object);
     flag_lock(object, false);
     add_object_flags(object, object_rec::updates);
-    if (operand.fields == 0) warn_of_hidden_fields(object, record_use::read_or_changed);
+    if (operand.fields == 0) warn_of_hidden_fields(object, record_use::found_by_key);
     for (getword(); !ends_statement(); getword()) {
         if (wordid == kw_lock) {
             put_code(operation, op_update_operands::flags, op_update_operands::locks_again);

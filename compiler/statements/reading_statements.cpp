@@ -185,8 +185,10 @@ void do_get() {
     conflict_if(conflict && error_cnt == errors);
     settle_read(statement);
     if (!(flags & index_spec::look_up)) {
-        note_key_values(get(statement.spec, index_spec::values));
-        if (operand.fields == 0) warn_of_hidden_fields(operand.object, record_use::read_or_changed);
+        note_key_values(operand.object, get(statement.spec, index_spec::values));
+        const bool by_key = statement.has_values() || (flags & index_spec::current);
+        if (operand.fields == 0)
+            warn_of_hidden_fields(operand.object, by_key ? record_use::found_by_key : record_use::other);
         return;
     }
     // It goes by a key, also where CURRENT alone needs none.

@@ -148,8 +148,9 @@ static void complete_spec(extract_state& state) {
     put_code(state.spec, index_spec::flags, flags);
     fin_index(code_at(state.spec), state.direct_fields);
     put_code(state.spec, index_spec::flags, get_code(state.spec, index_spec::flags) | index_spec::look_up);
-    if (flags & index_spec::same) note_key_values(get_code(state.spec, index_spec::values));
-    warn_of_hidden_fields(state.object, record_use::read_or_changed);
+    const bool same = flags & index_spec::same;
+    if (same) note_key_values(state.object, get_code(state.spec, index_spec::values));
+    warn_of_hidden_fields(state.object, same ? record_use::found_by_key : record_use::other);
 }
 
 // Everything between EXTRACT and its sections; false when the statement has no object.
