@@ -196,18 +196,28 @@ void check_hidden_columns() {
     }
 }
 
-// In the sections the name is the routine's field. Who names both in the SELECT knows that.
+// Whether WHERE lets only rows through that have the value of the routine's field in that column.
+static bool always_equals(code_link column, code_link own) {
+    if (!item_has(column, sel_item_rec::one_equality)) return false;
+    const code_link bound = get_code(get_code(column, sel_item_rec::ranges), key_range_rec::bounds);
+    const code_link value = get_code(bound, key_bound_rec::value);
+    return get_code(value, op_record::code) == op_push_column &&
+           field_of(get_code(value, op_column_operands::item)) == own;
+}
+
+// In the sections the name is the routine's field. Where the SELECT gives that a value, or takes its value by
+// the name alone, it is meant.
 void warn_of_hidden_columns() {
     for (code_link own : local_fields()) {
-        bool selected = false, named = false;
+        bool hidden = false, meant = false;
         for (code_link item : items_of(current_select)) {
             if (field_of(item) == own)
-                named = true;
+                meant |= !has_colon(own) || item_has(item, sel_item_rec::computed);
             else if (is_stored(item) && item_has(item, sel_item_rec::selected) &&
                      column_name(item) == name_of_field(own) && !keeps_fields_apart(entry_of(item)))
-                selected = true;
+                hidden |= !always_equals(item, own);
         }
-        if (selected && !named) warn_of_hidden_field(own, record_use::selected);
+        if (hidden && !meant) warn_of_hidden_field(own, record_use::selected);
     }
 }
 

@@ -210,6 +210,9 @@ TEST(selects, tell_columns_from_the_routines_fields_of_their_names) {
         {"ono, n = SUM(qty) FROM ord GROUP BY ono", "totals ord.ono =n from ord order ord.ono"},
         {"ono FROM ord ORDER BY qty", "ord.ono from ord order ord.qty"},
         {"ono, qty FROM ord", "WARNING  The sections see the routine's field, not the column - 'qty'"},
+        {"ono, qty FROM ord WHERE qty = :qty", "ord.ono ord.qty from ord ord.qty [>=:qty<=:qty] equal"},
+        {"ono, qty FROM ord WHERE qty > :qty",
+         "WARNING  The sections see the routine's field, not the column - 'qty'"},
         {"old2.code FROM old2 WHERE old2.qty = qty", "old2.code from old2 old2.qty [>=:qty<=:qty] equal"},
     };
     for (const auto& [statement, result] : cases)
