@@ -41,6 +41,7 @@ struct query_object {
 
     object_info* file = nullptr;
     object_cursor cursor;  // holds the current record
+    bool is_null = false;  // an optional object without a match: there is none
 };
 
 // A field of a record, or a calculated column. `xtr_column::offset` is its place in the row.
@@ -54,7 +55,8 @@ struct query_field : xtr_column {
     int record_offset = 0;
     query_field* outer = nullptr;          // stands for this field of the enclosing statement
     const query_field* copy_of = nullptr;  // must have the bytes of this one: an automatic join
-    std::uint32_t ring = 0;  // the same for all fields that have one value in every selected row
+    const query_field* sought = nullptr;  // what a null record stands for, also where it has no room for that
+    std::uint32_t ring = 0;               // the same for all fields that have one value in every selected row
 
     bool is_calculated = false;
     code_link expression = 0;
@@ -116,6 +118,7 @@ struct query_head {
     query_object* target = nullptr;  // of an INSERT
     std::vector<object_field> target_fields;
 
+    bool is_joining = false;      // the records just read are tested
     std::uint32_t read_lock = 0;  // get_lock while records are changed as they are read
 
     // The row holds the selected columns, then the hidden ones.

@@ -38,6 +38,7 @@ gives 'select cust-name orders.* from customers, orders where cust-no = 1002' \
 gives 'select c.town o.order-no from c = customers, o = orders where c.cust-no = o.cust-no order by o.order-no desc' \
     'Leeds|6/Hull|4/Leeds|2/Hull|1/0'
 gives 'select cust-no order-no from customers outer orders where town <> "Hull"' '1001|2/1001|6/1003|0/0'
+gives 'select cust-no note from customers outer plans where note = cust-name' '1001|Baker/1002|Harbou/1003|Mill L/0'
 gives 'select cust-no count from customers outer orders where town <> " " group by cust-no' '1001|2/1002|2/1003|1/0'
 gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where order-no > 0 group by cust-no having n > 2' \
     '1002|3|14.000000/0'

@@ -11,6 +11,7 @@
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
@@ -95,6 +96,7 @@ void fill_row(query_head& head) {
 }
 
 static bool valid_rec(query_head& head) {
+    const scoped_value joining(head.is_joining, true);
     if (!head.parent) ++recs_tested;
     for (const query_field* const field : head.fields)
         if (field->copy_of &&
@@ -105,10 +107,11 @@ static bool valid_rec(query_head& head) {
 
 // The record of an optional object without a match: joined fields have their partners' values.
 static void make_null(const query_head& head, query_object& object) {
-    for (const query_field* const field : head.fields) {
+    object.is_null = true;
+    for (query_field* const field : head.fields) {
         if (field->object != &object) continue;
         set_null_val(field->place, field->desc, field->type, field->occurs);
-        const query_field* const partner = joined_field(*field, head.objects);
+        const query_field* const partner = field->sought = joined_field(*field, head.objects);
         if (partner && partner->desc == field->desc && partner->occurs == field->occurs)
             std::memcpy(field->place, value_of(*partner), static_cast<std::size_t>(field->width()));
         else if (partner)
@@ -140,6 +143,7 @@ bool reader::read_object(std::size_t position) {
         return take();
     }
     query_object& object = *head.objects[position];
+    object.is_null = false;
     for (std::size_t part = 0; part < object.limits.size(); ++part)
         if (const query_field* const partner = object.limits[part].joined_to)
             object.cursor.pin(static_cast<int>(part), value_of(*partner), partner->form());

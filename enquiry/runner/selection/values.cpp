@@ -53,6 +53,8 @@ static void push_field(std::uint32_t number, code_link subscript) {
     // WHERE and HAVING judge the true value, so that a row which is too large can't vanish unnoticed.
     if (field.excess && (field.has_aggregate || !field.head->group_row))
         return push_number(*field.excess, field.type);
+    if (field.sought && field.object->is_null && field.head->is_joining && subscript == 0)
+        return push_field(field.sought->number, 0);
     pushfld(value_of(field) + element_offset(field, subscript), field.desc, field.type);
 }
 
