@@ -264,12 +264,20 @@ static std::optional<uid_t> user_of(pid_t process) {
     return status.st_uid;
 }
 
-// The clock is often set just after the machine has started a daemon, which then seems younger than its lock
-// file. So it is also known by its looks, which neither a user's process nor a command of root's has.
+// The number in a lock file may be another process's by now, even another installation's daemon, and the
+// clock is often set just after the machine has started one, which then seems younger than the file. So a
+// daemon is known by its looks, which neither a user's process nor a command of root's has, and by where it
+// works. Only root can see that, and only he signals it.
 static bool looks_like_daemon(pid_t process) {
+    const std::string about = "/proc/" + std::to_string(process);
     std::string name;
-    std::getline(std::ifstream("/proc/" + std::to_string(process) + "/comm"), name);
-    return name == "zorbatch" && user_of(process) == 0U && getsid(process) == process && process != getppid();
+    std::getline(std::ifstream(about + "/comm"), name);
+    if (name != "zorbatch" || user_of(process) != 0U || getsid(process) != process) return false;
+    struct stat here {
+    }, own{};
+    return geteuid() != 0 || (process != getppid() && stat((about + "/cwd").c_str(), &here) == 0 &&
+                              stat(batch_directory().c_str(), &own) == 0 && here.st_dev == own.st_dev &&
+                              here.st_ino == own.st_ino);
 }
 
 namespace {
@@ -291,9 +299,10 @@ static std::optional<named_process> read_pid(const std::string& path, bool names
     const long content = get_number(start.substr(0, start.find('\n')), true);
     const auto process = static_cast<pid_t>(std::min<long>(std::abs(content), INT32_MAX));
     if (process < 2) return named_process{content, 0};
+    if (names_daemon && user_of(process) && !looks_like_daemon(process)) return named_process{content, 0};
     const timespec soon{std::time(nullptr) + 1, 0};
-    const timespec born_before = names_daemon && looks_like_daemon(process) ? soon : status.st_mtim;
-    return named_process{content, process_predates(process, born_before) ? process : 0};
+    return named_process{content,
+                         process_predates(process, names_daemon ? soon : status.st_mtim) ? process : 0};
 }
 
 queue_lock lock_status(int queue) {

@@ -29,6 +29,8 @@ static void start_in_daemon(Claim claim_queues) {
     if (now == detached::daemon_failed) std::exit(-1);
     if (now == detached::daemon_runs) return;
     install_daemon_signals();
+    if (chdir(batch_directory().c_str()) != 0)  // by which others know it
+        batch_failure("Can't change directory to '%s'\n", batch_directory().c_str());
     claim_queues();
     announce_start(open_error_log());
     batch_daemon_loop();

@@ -177,6 +177,13 @@ zorbatch -r 0 > /dev/null
 check 'the new daemon mails the output' "$(mailed | grep -cx done)" 1
 check 'and runs the job once' "$(cat runs)" $'long\nnext'
 
+other=$TALVEN/other # an installation whose own daemon had that number
+"$(dirname "$0")/../../install/configuration.sh" "$other"
+for queue in A B C D; do printf '%10d\n' "$(daemons | head -n 1)" > "$other/batch/LOCK_$queue"; done
+TALVEN=$other zorbatch -s > /dev/null
+queue c -b 2 -o log touch unharmed > /dev/null
+await '[ -e unharmed ]'
+
 # --- jobs are moved between the queues of two daemons
 zorbatch -s 0 1 > /dev/null
 jobs=$(for ((i = 0; i < count; i++)); do queue c -b $((i % 2)) -o /dev/null sh -c "echo $i >> moved" & done; wait)
