@@ -19,9 +19,13 @@ bool terminal_is_utf8() {
     return false;
 }
 
+static bool shows_utf8() {
+    return _multi_byte_data == 'M' || terminal_is_utf8();
+}
+
 std::string terminal_text(std::string_view text) {
     const auto is_high_control = [](unsigned char byte) { return byte >= 0x80 && byte < 0xA0; };
-    const bool is_utf8 = _multi_byte_data == 'M' || terminal_is_utf8();
+    const bool is_utf8 = shows_utf8();
     std::string shown;
     for (std::size_t at = 0; at < text.size(); ++at) {
         const auto byte = static_cast<unsigned char>(text[at]);
@@ -46,9 +50,16 @@ std::string terminal_lines(std::string_view text) {
     return shown;
 }
 
+// A control character of two bytes may come in two blocks: its first byte, which ends no text, waits for the
+// second.
 template <int file>
 static ssize_t write_plainly(void*, const char* bytes, std::size_t count) {
-    return write_all(file, terminal_lines({bytes, count})) ? static_cast<ssize_t>(count) : 0;
+    static bool is_waiting = false;
+    std::string text = is_waiting ? "\xC2" : "";
+    text.append(bytes, count);
+    is_waiting = shows_utf8() && text.ends_with('\xC2');
+    if (is_waiting) text.pop_back();
+    return write_all(file, terminal_lines(text)) ? static_cast<ssize_t>(count) : 0;
 }
 
 template <int file>

@@ -1,8 +1,13 @@
 #include "lib/terminal_text.h"
 
 #include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <string>
 
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
@@ -24,4 +29,25 @@ TEST(terminal_text, has_nothing_that_a_terminal_obeys) {
         EXPECT_EQ(terminal_text(text), shown);
     }
     unsetenv("LC_ALL");
+}
+
+TEST(terminal_text, a_control_character_is_none_either_when_it_comes_in_two_blocks) {
+    int screen = -1;
+    const pid_t tool = forkpty(&screen, nullptr, nullptr, nullptr);
+    if (tool == 0) {
+        setenv("LC_ALL", "C.UTF-8", 1);
+        print_plainly();
+        for (int at = 0; at < 3 * BUFSIZ; ++at) std::fputs(at == 0 ? "." : "\xC2\x9B", stdout);
+        std::fputs("\xC2\xA3\n", stdout);
+        std::fflush(stdout);
+        _exit(0);
+    }
+    std::string shown;
+    char bytes[4096];
+    for (ssize_t count; (count = read(screen, bytes, sizeof bytes)) > 0;)
+        shown.append(bytes, static_cast<std::size_t>(count));
+    close(screen);
+    waitpid(tool, nullptr, 0);
+    EXPECT_TRUE(shown.ends_with("??\xC2\xA3\r\n"));
+    EXPECT_EQ(shown.find('\x9B'), shown.npos);
 }
