@@ -42,9 +42,12 @@ std::string terminal_type() {
 bool is_secret_variable(std::string_view name) {
     std::string upper(name);
     map2upper(upper);
-    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY"};
-    return std::any_of(std::begin(marks), std::end(marks),
-                       [&](std::string_view mark) { return upper.find(mark) != upper.npos; });
+    if (upper == "PWD" || upper == "OLDPWD") return false;
+    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY", "CRED"};
+    constexpr std::string_view endings[] = {"PWD", "PW", "AUTH", "URL", "PROXY"};  // some hold a password
+    return std::ranges::any_of(marks,
+                               [&](std::string_view mark) { return upper.find(mark) != upper.npos; }) ||
+           std::ranges::any_of(endings, [&](std::string_view ending) { return upper.ends_with(ending); });
 }
 
 bool runs_with_raised_rights() {

@@ -112,3 +112,11 @@ TEST_F(paths, menus_run_for_the_current_module) {
     run_talven_favourites();
     EXPECT_EQ(started, (std::vector<std::string>{talvenbin + "zorspl", "favourites", "SALES", "F1"}));
 }
+
+TEST_F(paths, a_variable_that_may_hold_a_password_is_known_by_its_name) {
+    for (const char* name :
+         {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "REDISCLI_AUTH", "AWS_SECRET_ID", "https_proxy"})
+        EXPECT_TRUE(is_secret_variable(name)) << name;
+    for (const char* name : {"PWD", "OLDPWD", "XAUTHORITY", "ZORPATH", "HOME", "LC_ALL"})
+        EXPECT_FALSE(is_secret_variable(name)) << name;
+}
