@@ -22,6 +22,13 @@ std::string stylesheet_start(const std::string& head) {
 )");
 }
 
+// The words of an address have no way to hold a quote, which would begin another one. %22 is one to whoever
+// reads the address.
+static std::string word_value_of(std::string_view path) {
+    return xsl_value_of("substring-before(concat(translate(" + std::string(path) +
+                        ", '&quot;', ''), '%22'), '%22')");
+}
+
 std::string link_address(const report_link& link, std::string_view own_value, std::string_view other_value) {
     std::string out =
         "<xsl:attribute name=\"href\">talven:\"" + xsl_value_of("/report/report_info/data_dir") + '"';
@@ -30,9 +37,9 @@ std::string link_address(const report_link& link, std::string_view own_value, st
         if (argument.kind == link_argument::literal)
             out += xml_text(argument.word);
         else if (argument.kind == link_argument::own_value)
-            out += xsl_value_of(own_value);
+            out += word_value_of(own_value);
         else
-            out += xsl_value_of(other_value.empty() ? xml_name(argument.word) : other_value);
+            out += word_value_of(other_value.empty() ? xml_name(argument.word) : other_value);
         out += '"';
     }
     for (std::size_t n = link.arguments.size(); n < report_link::most_arguments; ++n) out += " \"\"";

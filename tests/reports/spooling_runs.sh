@@ -112,6 +112,10 @@ check 'their page' "$(page_text)" 'Page 1
   10     Köln       12.5
 <page>Page 2
   11     Köln       12.5'
+sed -i 's/<xtra_drill_01>K/&" "9%22/' reports/*.xml
+page_text > page.lines
+check 'a value that holds quotes is one argument' "$(grep -o 'talven:[^>]*' page.html | head -n 1 | grep -o '%20%22show.*')" \
+    '%20%22show%22%20%22K%209%22%20%229%22%20%22%22"'
 
 program rows <<'END'
 FIELD n PIC 99
