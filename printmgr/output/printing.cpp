@@ -4,8 +4,11 @@
 #include <ctime>
 
 #include "display/display.h"
+#include "lib/file_rights.h"
+#include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "printmgr/output/conversion.h"
+#include "printmgr/reports/report_directory.h"
 #include "printmgr/reports/work_files.h"
 #include "printmgr/texts.h"
 #include "spool/printing/printing.h"
@@ -50,6 +53,8 @@ static bool start_job(const report_facts& report, const print_setup& setup, page
         .form_type = setup.form,
         .printcap = setup.printcap,
         .forms_file = setup.preform};
+    // A spooler's file lies where all can see it.
+    const narrower_mask mask(directory_is_remote() ? 0666 : mode_of_copy(report.name, get_tmp_dir() + '/'));
     if (print_set_ex(setup.printer, options) == 0) return true;
     mess(txt::print_setup_error, report.name, txt::report_word);
     return false;

@@ -304,6 +304,17 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
     EXPECT_HOLDS(run("mails"), "111");
 }
 
+TEST_F(rights, a_private_report_is_as_private_while_it_waits_for_the_spooler) {
+    site().run("printf 'later, sysname=queue, lpr=true $1, leave\\n' >> ../lib/printers");
+    site().write_file("../programs/secret.spl", R"(
+        PROCEDURE main REPORT "Wages" NO-XML NO-MESSAGE PRINT "carl earns 4711" END-PROCEDURE)");
+    EXPECT_EQ(site().as("carl",
+                        R"(cd ../programs && zorcmp -ln secret > ~/out 2>&1 && mkdir -p ~/wages && cd ~/wages
+        zorspl -b 0 secret > ~/out && chmod 600 '#P'* && zorprint '#P'* later > ~/out 2>&1
+        stat -c %a $(grep -ls 4711 ${TMPDIR:-/tmp}/*) && rm -r ~/wages $(grep -ls 4711 ${TMPDIR:-/tmp}/*))"),
+              "600\n");
+}
+
 TEST_F(rights, whoever_made_a_colleagues_mail_folder_first_reads_no_mail_there) {
     site().run("rm -rf ../diary/ann");
     site().as(
