@@ -23,6 +23,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
+#include "lib/site/session_notices.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
 
@@ -237,7 +238,7 @@ void check_if_alone() {
         tidy_up(-1);
     }
     const auto is_other = [](const utab_entry& entry) {
-        return entry.pid != getpid() && process_exists(entry.pid);
+        return entry.pid != getpid() && runs_own_program(entry.pid);
     };
     if (std::ranges::none_of(*table, is_other)) return;
     tell("There are other TALVEN tasks running!");

@@ -43,6 +43,12 @@ static bool is_own_program(std::string program) {
     return fs::equivalent(program, talvenbin + fs::path(program).filename().string(), error);
 }
 
+bool runs_own_program(pid_t process) {
+    std::error_code may_not_look;
+    const fs::path program = fs::read_symlink(proc_file(process, "exe"), may_not_look);
+    return process_exists(process) && (may_not_look || is_own_program(program));
+}
+
 // Held from before the first look on: whoever stops this program in between could end the process and leave
 // its number to a stranger's.
 bool signal_session(pid_t process, int signal_number) {

@@ -8,5 +8,9 @@
 // SIGUSR2 and this signal. False also where this user may not look.
 bool signal_session(pid_t process, int signal_number);
 
+// Whether there is such a process, and it is a program of this installation; that is taken for granted where
+// this user may not look.
+bool runs_own_program(pid_t process);
+
 // Signals such a process, through zornotify where the right is lacking. False: it was passed over.
 bool notify_session(pid_t process, int signal_number);

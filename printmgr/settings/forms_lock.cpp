@@ -13,7 +13,7 @@
 #include "lib/descriptor.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
-#include "lib/site/session_table.h"
+#include "lib/site/session_notices.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "printmgr/texts.h"
@@ -64,7 +64,7 @@ struct locked_record {
 
     bool is_free_for(forms_lock::kind wanted) const {
         if (wanted == forms_lock::administration)
-            return administrator().empty() || process() <= 0 || !process_exists(process());
+            return administrator().empty() || process() <= 0 || !runs_own_program(process());
         return !has_writer();
     }
 
