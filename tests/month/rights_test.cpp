@@ -717,8 +717,12 @@ TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
     site().run(
         R"(sed s/^bob:/rob:/ /etc/passwd > ../changed; cat ../changed > /etc/passwd; echo rob:5 >> ../lib/zoruser
         echo 'ann:*:19000:0:99999:7::1:' > ../shadow; mount --bind ../shadow /etc/shadow)");
-    site().as("root", "zorbatch -d");
+    site().as("root", "zorbatch -d; zorserver .");
     site().wait_until_true("grep -q carl run");
+    site().as("ann", "ZORSERVER=localhost zorspl -b 0 read_notes > ~/out 2>&1; true");
+    site().as("root", "zorserver -s");
+    EXPECT_HOLDS(text_of(site().directory / "../lib/error.log"),
+                 "'ann' from 127.0.0.1 refused: his account has expired");
     site().as("root", "zorbatch -s");
     EXPECT_EQ(site().run("cat run; rm -r run KEY*"), "carl carl\n");
     EXPECT_EQ(site().run("grep -c -e 'is no job of its owner' -e 'may not work here' ../batch/error.log"),
@@ -743,8 +747,9 @@ rights = struct.pack("<I", 2)
 for entry in (1, 6, -1), (2, 6, 7001), (4, 0, -1), (16, 6, -1), (32, 0, -1): rights += struct.pack("<HHi", *entry)
 for part in "dat", "idx": os.setxattr("notes." + part, "system.posix_acl_access", rights)')");
     const auto bob_gets = [] {
-        return site().as(
-            "bob", "cat notes.* 2> ~/out; for file in notes.*; do test -w $file && echo $file; done; true");
+        return site().as("bob",
+                         "cat notes.* 2> ~/out | head -c 9; for file in notes.*; do test -w $file && echo "
+                         "$file; done; true");
     };
     for (const char* user : {"ann", "carl"})
         for (const std::string change : {"", "zorspl -b 0 anew; "}) {
