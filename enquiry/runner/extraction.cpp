@@ -140,7 +140,6 @@ void extract() {
     const long count = run_statement(enquiry.statement());
     close_data();
     run.has_run = true;
-    run.has_rows = count > 0;
     show_line(text_of(runner_text::finished_query), true);
     show_line(text_format("%ld %s %s (%s %ld %s)", count,
                           text_of(count == 1 ? runner_text::record : runner_text::records),

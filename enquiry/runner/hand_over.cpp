@@ -142,7 +142,7 @@ void start_generator_on_extract() {
     const bool spools = run.to == destination::spool_file && run.html == html_form::none;
     const std::string output = spools ? new_spool_file() : run.html_file;
     show_line(text_of(runner_text::spooling) + (spools ? " - " + output : "") + " ...");
-    if (!spools && run.has_rows) run.no_pause = true;  // an empty list shows nothing to wait for
+    if (!spools) run.no_pause = true;
     run_generator(generator_command(output));
     if (spools && !_batched) show_line(text_of(runner_text::finished), true);
 }

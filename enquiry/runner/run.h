@@ -27,7 +27,7 @@ struct runner_run {
     // Removed at the end.
     std::string preprocessed, extract, unfinished_spool_file, unfinished_stylesheet;
     bool is_found = false;  // the enquiry file
-    bool has_run = false, has_rows = false;
+    bool has_run = false;
     int cut_by = 0;         // the signal that left a change or an export half done, which is no success
     std::string cut_field;  // one that was too short for a text
 

@@ -66,15 +66,6 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
     }
 }
 
-TEST(enquiry_screen, an_empty_list_says_that_no_record_was_found) {
-    const firm books;
-    terminal user = books.enquire("-s", "select nr from clients where nr > 900 format is lst");
-    user.wait_for("0 records extracted");
-    user.wait_for("OK");
-    user.type(keys::enter);
-    EXPECT_EQ(user.wait_for_end(), 0);
-}
-
 TEST(enquiry_screen, no_leaves_a_delete_undone) {
     const firm books;
     for (const bool agrees : {false, true}) {
