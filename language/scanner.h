@@ -82,7 +82,8 @@ void gw_save();
 void gw_restore();
 
 // The words from here to the first that `ends` accepts, that one and texts in quotes left out. They are all
-// still to be read, and what is wrong in them is reported then. Only for the sources of open_spec and open_text.
+// still to be read, and what is wrong in them is reported then. Only for the sources of open_spec and
+// open_text.
 std::vector<std::string> gw_words_ahead(bool (*ends)());
 
 // The word rules in which the programs differ.

@@ -112,8 +112,7 @@ enum class content { of_the_file, output };
 
 static bool take_over_rights(int file, const std::string& path, mode_t new_mode, content kind) {
     file_rights old;
-    if (!read_rights(path, old))
-        return fstat(file, &old) == 0 && fchmod(file, old.st_mode & new_mode) == 0;
+    if (!read_rights(path, old)) return fstat(file, &old) == 0 && fchmod(file, old.st_mode & new_mode) == 0;
     if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return false;
     return kind == content::output ? give_rights_of_replaced(old, file) : give_rights_of(old, file);
 }

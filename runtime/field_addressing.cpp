@@ -241,8 +241,9 @@ static bool push_key_part(object_info& object, const object_field& field, op_lin
     return true;
 }
 
-// Whether the field has kept the value that `store` has just taken from the stack. Decimals may fall away, as programs
-// rely on it that look for what they have stored, or for a hundred of numbers. A FLOAT is never exact.
+// Whether the field has kept the value that `store` has just taken from the stack. Decimals may fall away, as
+// programs rely on it that look for what they have stored, or for a hundred of numbers. A FLOAT is never
+// exact.
 static bool has_kept(const object_field& field, const std::uint8_t* stored) {
     if (!is_numeric(field.desc)) {
         if (st_desc[0] <= field.desc) [[likely]]
@@ -254,7 +255,8 @@ static bool has_kept(const object_field& field, const std::uint8_t* stored) {
     if (field.desc & fd_float) return true;
     double kept;
     get_val(stored, field.desc, kept);
-    return kept == stack[0].number || std::fabs(kept - stack[0].number) * powers_of_ten[decimals(field.desc)] < 1;
+    return kept == stack[0].number ||
+           std::fabs(kept - stack[0].number) * powers_of_ten[decimals(field.desc)] < 1;
 }
 
 void fill_key_part(const object_info& object, const object_key_part& part, bool last) {

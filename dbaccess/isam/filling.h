@@ -10,7 +10,7 @@ int isfill(int handle);
 // True for records whose index file is lost. They can't be opened, yet a new file would destroy them.
 bool isunindexed(const std::string& path);
 
-// Gives a closed file another name. A file that has it is replaced unless it is in use, or not at all: EEXIST.
-// One step, also when the process dies. Paths are absolute. The caller must keep others away from `from`: it is
-// not locked.
+// Gives a closed file another name. A file that has it is replaced unless it is in use, or not at all:
+// EEXIST. One step, also when the process dies. Paths are absolute. The caller must keep others away from
+// `from`: it is not locked.
 int isrename(const std::string& from, const std::string& to, bool replaces);

@@ -1,8 +1,8 @@
 // How a user and a file server on another host prove to each other who they are. They share a key; what
 // travels is a proof made with it from the user's name, or the service's, the time and the addresses and
 // ports of both ends. So it fits no other connection. Who listens while the server is away could show a
-// user's proof to the real one within its minute, from the same port. So a user who writes `login_asks` in its
-// place is asked a question first, and makes the proof from his name, a blank and that. See
+// user's proof to the real one within its minute, from the same port. So a user who writes `login_asks` in
+// its place is asked a question first, and makes the proof from his name, a blank and that. See
 // dbutil/server/file_server.h for the files that hold the keys.
 #pragma once
 

@@ -2,8 +2,8 @@
 // signed and big-endian, of 2 and 4 bytes. The mirror opens with a word that tells the length of the log's
 // path, and the path; from another host a zero byte, his user's name, a blank and a proof (server_proof.h)
 // count as its end. The answer is 0 or an error number, or for a user who asks for it `ship_question` and a
-// question; his proof follows, its length first, and gets the answer. Then each request is a word, and is answered by one.
-// From another host the mirror first has the master prove that he knows the user's key, too.
+// question; his proof follows, its length first, and gets the answer. Then each request is a word, and is
+// answered by one. From another host the mirror first has the master prove that he knows the user's key, too.
 #pragma once
 
 #include <cstdint>

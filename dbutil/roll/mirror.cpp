@@ -91,10 +91,12 @@ static int ask_with(const std::string& text) {
 static int answer_question() {
     std::string question(question_size, ' ');
     socket_ends ends;
-    if (ship_read(connection.get(), {reinterpret_cast<std::uint8_t*>(question.data()), question.size()}) != 0 ||
+    if (ship_read(connection.get(), {reinterpret_cast<std::uint8_t*>(question.data()), question.size()}) !=
+            0 ||
         !get_socket_ends(connection.get(), ends))
         throw connection_lost{};
-    return ask_with(make_login_proof(user_key, user_name + ' ' + question, std::time(nullptr), ends.own, ends.peer));
+    return ask_with(
+        make_login_proof(user_key, user_name + ' ' + question, std::time(nullptr), ends.own, ends.peer));
 }
 
 // Any user of the master's machine can listen there while the master doesn't, and what he sends would be done

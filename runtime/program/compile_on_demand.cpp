@@ -34,8 +34,8 @@ static std::string source_of(const std::string& table, compile_reason reason) {
     return access(source.c_str(), R_OK) == 0 ? source : std::string();
 }
 
-// Such a program defines its objects by itself, though the dictionary may have them too: with that it would be
-// refused.
+// Such a program defines its objects by itself, though the dictionary may have them too: with that it would
+// be refused.
 static bool was_compiled_without_dictionary(const std::string& table) {
     const auto image = read_image(table);
     table_view view;
@@ -71,7 +71,8 @@ bool compile_on_demand(const std::string& table, compile_reason reason) {
     if (source.empty() || !user_agrees(source, reason)) return false;
     tmp_end_disp_int();
     const std::string compiler = talvendir + "bin/zorcmp";
-    const int status = fexecw(compiler, {compiler, was_compiled_without_dictionary(table) ? "-sn" : "-s", source});
+    const int status =
+        fexecw(compiler, {compiler, was_compiled_without_dictionary(table) ? "-sn" : "-s", source});
     if (status == -1) {
         message("Can't execute TALVEN-4GL compiler");
         return false;

@@ -47,7 +47,8 @@ TEST_F(terminal_printing, the_terminals_printer_gets_the_report_and_nothing_of_t
     set_printers("mine, dev=slave, form=../letterhead");
     write_file("../letterhead",
                "A\33[4iB\x9B"
-               "4iC\33\x11[\x13" "4iD\n");  // nothing on paper speaks to the terminal
+               "4iC\33\x11[\x13"
+               "4iD\n");  // nothing on paper speaks to the terminal
     compile("main", R"(FIELD n PIC 9
         PROCEDURE main REPORT DIRECT "mine" NO-XML NO-MESSAGE
           FOR n = 1 TO 3 PRINT "line" n DISPLAY "screen" @ n,1 END-FOR
@@ -63,7 +64,8 @@ TEST_F(terminal_printing, the_terminals_printer_gets_the_report_and_nothing_of_t
     }
     EXPECT_EQ(paper,
               "A\33[4B\x9B"
-              "4C\33\x11[\x13" "4D\nline 1\r\nline 2\r\nline 3\r\n\f");
+              "4C\33\x11[\x13"
+              "4D\nline 1\r\nline 2\r\nline 3\r\n\f");
     EXPECT_LT(bytes.find("screen"), bytes.find("line 3"));
 }
 

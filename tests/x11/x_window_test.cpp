@@ -157,7 +157,8 @@ TEST_F(x_window, takes_nothing_typed_for_a_field_as_the_answer_to_a_call) {
 calls = ctypes.CDLL(None)
 queue = calls.msgget()" +
                 process + R"( | 0x4D000000, 0o1666)
-calls.msgsnd(queue, struct.pack("q", 2) + b"otto", 4, 0)' && zornotify )" + process + " USR2");
+calls.msgsnd(queue, struct.pack("q", 2) + b"otto", 4, 0)' && zornotify )" +
+                process + " USR2");
     await("the question", [&] { return middle() != before; });
     act("type 'Young'");
     act("key Return B e r n Return" + pointer_to(24, 4) + "click 1");  // Y

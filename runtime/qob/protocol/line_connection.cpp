@@ -33,7 +33,8 @@ bool line_connection::receive() {
     return false;
 }
 
-// "POST /path HTTP/1.1", or the first byte of an encrypted connection. No request has a path for its argument.
+// "POST /path HTTP/1.1", or the first byte of an encrypted connection. No request has a path for its
+// argument.
 static bool is_from_browser(char first, std::string_view line) {
     constexpr char handshake = 0x16;
     return first == handshake || line.substr(std::min(line.find(' '), line.size())).starts_with(" /");
