@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
@@ -94,11 +95,10 @@ static void for_each_value(const object_layout& object, Use use) {
     }
 }
 
-// `rest` is what is left of a line before a field. Only behind a separator it is a value, if an empty one.
-static void check_rest_for(const object_field& field, std::string_view rest, std::string_view line,
-                           char separator) {
-    if (rest.empty() && !line.empty() && !line.ends_with(separator))
-        note_misfit(line_fit::no_record, field.name, "");
+// `rest` is what is left of a line before a field. Behind the last separator it is a value, if an empty one,
+// but for one field only.
+static void check_rest_for(const object_field& field, std::string_view rest, bool& may_be_empty) {
+    if (rest.empty() && !std::exchange(may_be_empty, false)) note_misfit(line_fit::no_record, field.name, "");
 }
 
 // `rest` is what the fields have left of a line. Other programs may end lines with empty values.
@@ -109,12 +109,12 @@ static void check_rest(std::string_view rest, std::string_view emptiness) {
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line) {
     const char separator = object.separator;
     const bool joins_separators = separator == ' ' || separator == '\t';  // and so has no empty values
-    const std::string_view whole = line;
+    bool may_be_empty = line.empty() || line.ends_with(separator);
     last_line = {};
     // A single text may be blank.
     if (line.empty() && object.record_size > object.fields[0].size) note_misfit(line_fit::no_record, "", "");
     for_each_value(object, [&](const object_field& field, int offset) {
-        if (!joins_separators) check_rest_for(field, line, whole, separator);
+        if (!joins_separators) check_rest_for(field, line, may_be_empty);
         const std::size_t end = std::min(line.find(separator), line.size());
         store_text(field, record + offset, line.substr(0, end));
         line.remove_prefix(std::min(end + 1, line.size()));
@@ -164,13 +164,13 @@ static std::string_view next_prn_value(std::string_view& line, std::string& room
 }
 
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line) {
-    const std::string_view whole = line;
+    bool may_be_empty = line.empty() || line.ends_with(',');
     std::string room;
     last_line = {};
     if (line.find_first_not_of(" ,") == line.npos) note_misfit(line_fit::no_record, "", "");
     for_each_value(object, [&](const object_field& field, int offset) {
         bool is_open = false;
-        check_rest_for(field, line, whole, ',');
+        check_rest_for(field, line, may_be_empty);
         const std::string_view value = next_prn_value(line, room, is_open);
         store_text(field, record + offset, value);
         if (is_open) note_misfit(line_fit::no_record, field.name, '"' + std::string(value));

@@ -281,9 +281,10 @@ waiting_loops::~waiting_loops() {
 }
 
 side_trip::side_trip(object_info& taken) : object(taken), rowid(taken.rowid) {
-    if (!object.loop && object.o_fd >= 0 && !has_no_record(object) && keep_known(object)) {
+    const scoped_value<int> kept_iserrno(iserrno);
+    if (object.o_fd >= 0 && !has_no_record(object) && keep_known(object)) record = object.known;
+    if (!object.loop && !record.empty()) {
         begin_loop(object, own);
-        record = object.known;
         own.record = record.data();
         own.rowid = rowid;
         own.index = object.o_index;
@@ -293,11 +294,19 @@ side_trip::side_trip(object_info& taken) : object(taken), rowid(taken.rowid) {
 
 side_trip::~side_trip() {
     end_loop(object, within);
+    end_loop(object, own);
+}
+
+void side_trip::go_back() {
+    const scoped_value<int> kept_iserrno(iserrno);
+    end_loop(object, within);
     const bool was_moved = object.rowid != rowid;
     if (was_moved && own.record) return_to_loop(object, own);
     if (own.way) object.way = std::move(*own.way);
-    end_loop(object, own);
     if (was_moved) object.o_flags |= ob_extracted;
+    // It was read anew, but the program's fields hold what they held: an UPDATE must compare with that.
+    if (!was_moved && object.known.empty() && !(object.o_flags & (ob_no_record | ob_rewritten)))
+        object.known = record;
 }
 
 void lose_waiting_loops(const std::string& file) {

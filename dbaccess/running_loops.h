@@ -124,6 +124,7 @@ class side_trip {
   public:
     explicit side_trip(object_info& object);
     ~side_trip();
+    void go_back();  // when it is over; not when the run ends in the middle
     side_trip(const side_trip&) = delete;
     side_trip& operator=(const side_trip&) = delete;
 

@@ -191,6 +191,7 @@ bool walk::follow(const std::string& name, const file_descriptor& link, uid_t ma
 int walk::open_last(const std::string& name, int flags, mode_t mode) const {
     const auto open_it = [&](int how) { return open_no_strangers_pipe(folder.get(), name, how, mode, 0); };
     if (strangers.empty() && shared_places.empty()) return open_it(flags);
+    if (flags & O_EXCL) return strangers.empty() && own_links_count(-1) ? open_it(flags) : refuse(-1);
     const int file = open_it(flags & ~(O_CREAT | O_TRUNC));
     struct stat status;
     if (file < 0 || fstat(file, &status) != 0) {

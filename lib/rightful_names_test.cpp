@@ -163,9 +163,10 @@ TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is
     constexpr gid_t group = 7100;
     const std::string data = folder + "/data", home = folder + "/home", link = data + "/link";
     ASSERT_EQ(chmod(folder.c_str(), 0755) | mkdir(data.c_str(), 0) | mkdir(home.c_str(), 0), 0);
-    ASSERT_EQ(symlink("../home/file", link.c_str()), 0);
+    const std::string folder_link = data + "/folder";
+    ASSERT_EQ(symlink("../home/file", link.c_str()) | symlink("../home", folder_link.c_str()), 0);
     std::ofstream(home + "/file") << "text";
-    for (const std::string& path : {data, home, link, home + "/file"})
+    for (const std::string& path : {data, home, link, folder_link, home + "/file"})
         ASSERT_EQ(lchown(path.c_str(), user, group), 0);
     const struct {
         mode_t data, home, file;
@@ -184,6 +185,8 @@ TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is
         EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_RDONLY))), is_read);
         EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_RDWR))), is_written);
         EXPECT_EQ(replace_file(link, "text"), is_written);
+        const int created = open_rightly_named(folder_link + "/file", O_RDWR | O_CREAT | O_EXCL, 0600);
+        EXPECT_LT(created, 0) << "a file that was there passes for a new one";
         ASSERT_EQ(seteuid(0), 0);
     }
     std::filesystem::remove_all(folder);

@@ -252,11 +252,12 @@ static bool has_kept(const object_field& field, const std::uint8_t* stored) {
                                        static_cast<std::size_t>(st_desc[0] - field.desc)};
         return lost.find_first_not_of(std::string_view(" \0", 2)) == lost.npos;
     }
-    if (field.desc & fd_float) return true;
+    const double number = stack[0].number;
+    const bool has_room = number >= 0 && number < powers_of_ten[integer_digits(field.desc)];
+    if (has_room || (field.desc & fd_float)) return true;
     double kept;
     get_val(stored, field.desc, kept);
-    return kept == stack[0].number ||
-           std::fabs(kept - stack[0].number) * powers_of_ten[decimals(field.desc)] < 1;
+    return std::fabs(kept - number) * powers_of_ten[decimals(field.desc)] < 1;
 }
 
 void fill_key_part(const object_info& object, const object_key_part& part, bool last) {

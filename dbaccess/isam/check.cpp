@@ -123,6 +123,7 @@ std::uint32_t count_lost_records(isam_file& file) {
     const std::uint32_t known = get_be32(find_page(view, 1) + meta_page::records);
     std::uint32_t lost = 0, existing = 0, blank = 0;
     for (std::uint32_t number = 1; number <= slots; number++) {
+        if (number % 65536 == 0) control_show_progress(file.control);
         const std::uint8_t* const record = find_slot(view, number, room.data());
         if (record && record[file.record_length] == record_exists)
             ++existing;
@@ -137,7 +138,9 @@ std::uint32_t count_lost_records(isam_file& file) {
     tree_entry value = {};
     bool goes_on = find_tree(view, 1, key.length, names) && names.levels > 0 &&
                    tree_find(view, names, value.data(), path);
-    for (; goes_on && path.levels > 0; goes_on = tree_next(view, names, path)) {
+    std::uint32_t entries = 0;  // a damaged index can lead to the same pages again and again
+    for (; goes_on && path.levels > 0 && entries < slots; goes_on = tree_next(view, names, path)) {
+        if (++entries % 65536 == 0) control_show_progress(file.control);
         const std::uint8_t* const entry = path_entry(names, path);
         const std::uint32_t number = get_be32(entry + length);
         const std::uint8_t* const record = number <= slots ? find_slot(view, number, room.data()) : nullptr;

@@ -130,10 +130,11 @@ static bool takes_part(const definition& object) {
     return swap_environ(object.file).starts_with(with_slash(home));
 }
 
+// -1 when that can't be told: perhaps a program has the file for itself.
 static int count_records(const std::string& path) {
     const int handle = isopen(path, ISINPUT + ISMANULOCK);
     is_file_info info{};
-    if (handle < 0 || isindexinfo(handle, &info) != 0) info.records = 0;
+    if (handle < 0 || isindexinfo(handle, &info) != 0) info.records = -1;
     if (handle >= 0) isclose(handle);
     return info.records;
 }
@@ -147,7 +148,7 @@ static bool tell_left_records(const definition& object, int dictionary) {
     const std::string file = data_file_name(object.file, object.version),
                       old_file = data_file_name(old->file, old->version);
     const int count = count_records(file), old_count = count_records(old_file);
-    if (old_count <= count) return false;
+    if (count < 0 || old_count <= count) return false;
     raise_level(level_warning);
     mess("%s '%s' %s %d %s '%s' %s %d", text_of(tx::file), file.c_str(), text_of(tx::is_there_already), count,
          text_of(tx::old_version_has), old_file.c_str(), text_of(tx::still_has), old_count);

@@ -202,6 +202,7 @@ static bool search_log(const found_log& log) {
     std::printf("Scanning '%s'\n\r", terminal_text(log.path).c_str());
     if (!open_run_log(log.path)) {
         totals.unfinished = true;
+        left_open.push_back(log.directory);
         return false;
     }
     note_writers_of_log(log.path, log.settings);

@@ -43,7 +43,7 @@ bool is_secret_variable(std::string_view name) {
     std::string upper(name);
     map2upper(upper);
     if (upper == "PWD" || upper == "OLDPWD") return false;
-    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY", "CRED"};
+    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY", "CREDENTIAL"};
     constexpr std::string_view endings[] = {"PWD", "PW", "AUTH", "URL", "PROXY"};  // some hold a password
     return std::ranges::any_of(marks,
                                [&](std::string_view mark) { return upper.find(mark) != upper.npos; }) ||

@@ -117,6 +117,6 @@ TEST_F(paths, a_variable_that_may_hold_a_password_is_known_by_its_name) {
     for (const char* name :
          {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "REDISCLI_AUTH", "AWS_SECRET_ID", "https_proxy"})
         EXPECT_TRUE(is_secret_variable(name)) << name;
-    for (const char* name : {"PWD", "OLDPWD", "XAUTHORITY", "ZORPATH", "HOME", "LC_ALL"})
+    for (const char* name : {"PWD", "OLDPWD", "XAUTHORITY", "ZORPATH", "HOME", "CREDITORS"})
         EXPECT_FALSE(is_secret_variable(name)) << name;
 }

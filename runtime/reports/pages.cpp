@@ -32,6 +32,7 @@ static void do_unforeseen(op_link procedure) {
     keeper.start(fields_of_records());
     do_procedure(procedure);
     keeper.put_back();
+    for (side_trip& trip : trips) trip.go_back();
 }
 
 // In a report with sections it prints into one of its own, which is named like its style class.

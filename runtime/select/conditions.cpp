@@ -6,8 +6,7 @@
 
 #include "runtime/select/engine.h"
 
-static bool take_host_value(sel_item& item) {
-    const std::uint8_t* const value = program_value(item);
+static bool take_host_value(sel_item& item, const std::uint8_t* value) {
     const std::span now(value, static_cast<std::size_t>(item.field.width()));
     if (std::ranges::equal(now, item.host_value)) return false;
     item.host_value.assign(now.begin(), now.end());
@@ -18,10 +17,11 @@ void take_host_values(sel_state& select, const host_values* given) {
     for (std::deque<sel_item>* const items : {&select.items, &select.hosts_of_branches}) {
         for (sel_item& item : *items) {
             if (!item.has(sel_item_rec::host_field)) continue;
+            if (item.follows) item.followed = program_value(item);
             if (given && given->contains(item.record))
                 item.host_value = given->at(item.record);
             else
-                take_host_value(item);
+                take_host_value(item, program_value(item));
         }
     }
 }
@@ -36,7 +36,7 @@ host_values sel_host_values(const sel_state* select) {
 
 void follow_program(sel_state& select) {
     bool any = false;
-    for (sel_item& item : select.items) any |= item.follows && take_host_value(item);
+    for (sel_item& item : select.items) any |= item.follows && take_host_value(item, item.followed);
     if (any) evaluate_conditions(select);
 }
 

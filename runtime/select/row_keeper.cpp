@@ -49,11 +49,15 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
     }
 }
 
+// For the loops around this one that is one more read: the program has assigned nothing.
 void row_keeper::take_back_reads() {
-    for (std::size_t i = 0; i < reads.size(); ++i) {
-        const auto& [places, size] = row->fields[i];
-        if (reads[i].was_read && std::memcmp(places.front(), reads[i].read.data(), size) == 0)
+    show([this] {
+        for (std::size_t i = 0; i < reads.size(); ++i) {
+            const auto& [places, size] = row->fields[i];
+            if (!reads[i].was_read || std::memcmp(places.front(), reads[i].read.data(), size) != 0) continue;
+            note_read(places.front(), size, reads[i].before.data());
             for (std::uint8_t* const place : places) std::memcpy(place, reads[i].before.data(), size);
-    }
+        }
+    });
     forget_reads();
 }

@@ -21,6 +21,7 @@ void convert_value(const std::uint8_t* from, const object_field& form, std::uint
 // --- expressions
 
 void compute_columns(sel_state& select, bool of_group) {
+    const scoped_value computing(select.computing, true);
     for (const sel_item* const item : select.computed) {
         if (item->has(item_flag::uses_aggregate) != of_group) continue;
         sp = -1;
@@ -45,7 +46,8 @@ static sel_item& current_item(std::uint32_t record) {
 }
 
 static std::uint8_t* value_of(sel_item& item) {
-    return item.has(item_flag::host_field) ? item.host_value.data() : curr_sh->row + item.place;
+    if (!item.has(item_flag::host_field)) return curr_sh->row + item.place;
+    return curr_sh->computing ? program_value(item) : item.host_value.data();
 }
 
 const std::uint8_t* sel_item_value(std::uint32_t record) {

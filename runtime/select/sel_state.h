@@ -55,8 +55,9 @@ struct sel_item {
 
     std::vector<value_range> ranges;       // the conditions with their values
     std::vector<std::uint8_t> host_value;  // what a field of the program held when the select began
-    bool follows = false;   // on a screen: this one stands in no record, so only the program changes it
-    int limited_part = -1;  // of its object's index
+    bool follows = false;  // on a screen: this one stands in no record, so only the program changes it
+    const std::uint8_t* followed = nullptr;  // its place, also while the screen performs a procedure
+    int limited_part = -1;                   // of its object's index
     // Where its outer object has no record: the value that was sought, which the field may be too small for.
     std::optional<plain_value> sought;
 
@@ -139,7 +140,8 @@ struct sel_state {
     std::vector<sel_move> moves;
 
     bool join_begun = false;
-    bool joining = false;  // the row is the one that the join has just read
+    bool computing = false;  // columns, which may add to what the program has from the row before
+    bool joining = false;    // the row is the one that the join has just read
     std::int64_t rows_accepted = 0;
     enum { group_unread, group_begun, groups_over } next_group = group_unread;
     const object_info* failed = nullptr;  // whose read failed last

@@ -158,7 +158,7 @@ cat > prices.txt << 'END'
 ,,,
 13,"Max","-1,234.50",
 14,"Nell",17.605,
-15,"Oz",2
+15,"Oz",
 END
 sed -i $'1s/^/\xEF\xBB\xBF/' prices.txt
 wrong="2: 'pr-fee' can't hold 'abc'|3 is empty|4: 'pr-due' can't hold '234.50'|5: 'pr-name' can't hold 'Emilia'"
