@@ -137,7 +137,7 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
 TEST_F(crash, the_scan_comes_back_to_what_it_has_left_though_others_have_taken_the_dead_ones_places) {
     const pid_t dead = start_stuck_program(),
                 clerk = stopped(start_program([&] {
-                    driver_file file = ledgers(data).left;  // which so is closed to recovery
+                    driver_file file = ledgers(data).left;  // closed to recovery meanwhile
                     return file.open_for_changes() != 0 ? 1 : raise(SIGSTOP);
                 }));
     end(dead);
@@ -146,7 +146,8 @@ TEST_F(crash, the_scan_comes_back_to_what_it_has_left_though_others_have_taken_t
     end(clerk);
     std::vector<pid_t> others;
     while (others.size() < 2)
-        others.push_back(stopped(start_child([&] { return zor_utab("books", home) + raise(SIGSTOP); })));
+        others.push_back(
+            stopped(start_child([&] { return zor_utab("books", home) != 0 ? 1 : raise(SIGSTOP); })));
     for (const pid_t other : others) end(other);
     EXPECT_EQ(run("zorroll -c"), 0) << output;
     EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");

@@ -33,15 +33,19 @@ if unshare -m true 2> /dev/null; then
     run unshare -m sh -c 'mount -t tmpfs -o size=400k none small && zorcopy -bY -w small ob-one; echo "=$? [$(ls small)]"'
     says 'a full disk' 0 "Error encountered writing to file '$work/versions/small/onec'" 'error 131' '=2 []'
 fi
-begin_copy() {
-    zorcopy -bY ob-one > messages &
-    while kill -0 $! 2> /dev/null && [ ! -s 'onec.new~.dat' ]; do sleep 0.01; done
+copy_half_way() { # and stop there; again when it was too quick
+    local turn
+    for turn in {1..100}; do
+        zorcopy -bY ob-one > messages &
+        while kill -0 $! 2> /dev/null && [ ! -s 'onec.new~.dat' ]; do sleep 0.01; done
+        kill -STOP $! 2> /dev/null && ! ls onec.[di]* &> /dev/null && return
+        { kill -CONT $!; wait $!; rm onec.*; } 2> /dev/null
+    done
 }
 program clerk 'FIELD fee PIC S9(6).99 TYPE PACKED FIELD who PIC X(9) FIELD qty PIC 9(7).9 FIELD nr PIC 9(6)
     OBJECT ob-one TYPE ISAM FILE "one" VERSION "c" RECORD nr fee who qty END-RECORD KEY IS nr UNIQUE
     PROCEDURE main OPEN ob-one CREATE SET nr = 88 INSERT ob-one END-PROCEDURE'
-begin_copy
-kill -STOP $!
+copy_half_way
 run zorspl -b clerk
 kill -CONT $!
 wait $!
@@ -50,7 +54,7 @@ run zorcopy -bY ob-one
 says 'records that were left behind are named' 1 \
     "onec' is there already, with 1 record(s), but its old version '$work/versions/onea' still has 20000"
 rm onec.*
-begin_copy
+copy_half_way
 { kill -KILL $! && wait $!; } 2> /dev/null
 run zorcopy -bY 4
 says 'four children' 0 "'gone' is not present in destination object" "/twoa' not removed!" "/fivec' = 3"
