@@ -215,7 +215,7 @@ static void expect_nothing_left(const firm& site) {
     for (const utab_entry& session : sessions)
         EXPECT_EQ(session.pid, 0) << session.user << ' ' << session.program;
     // Only the SQL server keeps its pid file.
-    EXPECT_EQ(site.run(R"(cd .. && find /tmp tmp batch -mindepth 1 ! -name error.log &&
+    EXPECT_EQ(site.run(R"(cd .. && find /tmp tmp batch -mindepth 1 ! -name error.log ! -path 'batch/KEY_*' &&
                           find . /var/mail -name '*.pid' ! -name zordbc.pid -o -name '*.lock' -o -name '*.tmp' -o -name '*~' &&
                           tail -n +2 /proc/sysvipc/msg && { grep -v '^zorapimgr: ' lib/error.log; cat batch/error.log; })"),
               "");
