@@ -99,7 +99,8 @@ TEST_F(enquiry_handover, the_queue_and_the_time_are_asked_until_they_are_right) 
     refused("7 \r60\r", "please enter hour (00 -- 59)");
     user.type("5 \r");
     user.wait_for("-q q -t 0705 -b 2 ");
-    user.wait_for("parts.enq bolt");
+    user.wait_for("parts.enq /");
+    user.wait_for(".enq bolt");
 }
 
 static std::string signal_daemon(const std::string& name) {
