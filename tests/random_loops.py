@@ -106,10 +106,9 @@ class Model:
         self.fields.update(values)
 
     def put_back(self, loop):
-        """Before a section: what was read since the row came, but not what was assigned."""
-        for field, (before, read) in loop.replaced.items():
-            if self.fields[field] == read:
-                self.fields[field] = before
+        """Before a section: what was read since the row came, but not what was assigned. For the loops around this one
+        that is one more read."""
+        self.read({field: before for field, (before, read) in loop.replaced.items() if self.fields[field] == read}, loop)
         loop.replaced = {}
 
     def stand_on(self, of, number, record, locked=False):
