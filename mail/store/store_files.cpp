@@ -43,6 +43,13 @@ void set_mail_owner(int file, const std::string& user, const std::string& direct
         fchown(file, owner, group) == 0 || fchown(file, unchanged, group) == 0;
 }
 
+bool is_mailbox_of(int file, const std::string& user) {
+    const passwd* account = getpwnam(user.c_str());
+    struct stat status {};
+    return !account ||
+           (fstat(file, &status) == 0 && (status.st_uid == account->pw_uid || status.st_uid == 0));
+}
+
 bool read_directory(const std::string& directory, std::vector<std::string>& names) {
     std::error_code error;
     for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;

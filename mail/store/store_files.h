@@ -19,4 +19,7 @@ bool append_whole(int file, std::string_view bytes);
 // group of `directory`, if one is named, comes first.
 void set_mail_owner(int file, const std::string& user, const std::string& directory = {});
 
+// Where everybody may make mailboxes, one can be somebody else's who has been first, and reads it.
+bool is_mailbox_of(int file, const std::string& user);  // or of a name that nobody logs in with
+
 bool read_directory(const std::string& directory, std::vector<std::string>& names);

@@ -333,6 +333,17 @@ TEST_F(rights, whoever_made_a_colleagues_mail_folder_first_reads_no_mail_there) 
     EXPECT_HOLDS(site().as("bob", "cat ~/mailbox 2>&1; rm ~/mailbox"), "Permission denied");
     site().run("chown root ../diary/ann/mailbox; chmod 666 ../diary/ann/mailbox");  // as a restored one
     EXPECT_HOLDS(mail_ann(), "Status: N\n\nFrom ann");
+
+    // Where everybody may make mailboxes, as here, the same goes for those of the system.
+    site().run("mv /var/mail/carl ../kept");
+    for (const char* first_line : {"", "Forward to bob", "Reply-To: bob"}) {
+        site().as("bob", "echo '" + std::string(first_line) + "' > /var/mail/carl; chmod 666 /var/mail/carl");
+        site().as("ann", "echo My wages | zorsendmail carl > ~/out 2>&1; true");
+        EXPECT_EQ(site().as("bob", "cat /var/mail/carl /var/mail/bob; rm /var/mail/carl"),
+                  first_line + std::string("\n"));
+    }
+    site().as("ann", "echo My wages | zorsendmail carl > ~/out 2>&1; true");
+    EXPECT_EQ(site().run("ls /var/mail/carl 2> /dev/null; mv ../kept /var/mail/carl"), "");
 }
 
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {

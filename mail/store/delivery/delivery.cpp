@@ -145,6 +145,11 @@ static bool append_to_mailbox(const std::string& user, std::string_view bytes) {
         give_to_user(lock.file(), 0600);
     else if (lock.created())
         set_mail_owner(lock.file(), user, path.substr(0, path.rfind('/') + 1));
+    if (!is_private && !is_mailbox_of(lock.file(), user)) {
+        if (lock.created()) unlink(path.c_str());
+        errno = EACCES;
+        return false;
+    }
     return append_whole(lock.file(), bytes) && (!lock.created() || sync_directory_of(path));
 }
 

@@ -115,7 +115,8 @@ void get_default_host(std::string_view user, std::string& host) {
 static std::string first_mailbox_line(const std::string& user) {
     constexpr std::size_t longest = 4096;  // his mailbox may have no line's end at all
     std::string start;
-    if (const file_descriptor file = open_mail_file(find_mail_dir(user), O_RDONLY))
+    const file_descriptor file = open_mail_file(find_mail_dir(user), O_RDONLY);
+    if (file && is_mailbox_of(file.get(), user))
         read_blocks(file.get(), [&](std::string_view block) {
             start += first_line(block);
             return !start.ends_with('\n') && start.size() < longest;
