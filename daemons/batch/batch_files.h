@@ -8,7 +8,8 @@
 //    file has, only its owner can give it, and which keeps the file from being copied by others.
 //    After `chown` such a file may still be another's work. So it also holds a word out of a folder here that
 //    is the owner's and closed to all others: nobody else can read it, or move a folder of his own here. That
-//    has the login name of its maker, whose number may be a new user's by now.
+//    has the login name of its maker, whose number may be a new user's by now. The daemon
+//    removes a folder for another name, such as a successor's.
 // 3. Its name tells state, queue, priority and number, and changes by one rename that replaces nothing: of
 //    two who want it changed, one succeeds.
 // 4. A queue's lock file, its job pid file and the error log count only when they belong to root. They are
@@ -90,6 +91,7 @@ std::optional<batch_job_file> read_job(int file);
 std::string make_job_mark(
     const std::string& user);  // for this process's user; empty, with `errno`, on failure
 bool is_job_mark_of(const std::string& mark, const std::string& user, uid_t number);
+void remove_false_marks();  // the daemon's, as rule 2 says
 
 // --- queues
 

@@ -221,6 +221,7 @@ static std::vector<found_job> jobs_in_order() {
 }
 
 static void scan_queues() {
+    remove_false_marks();
     std::vector<found_job> jobs = jobs_in_order();
     for (int queue = 0; queue < queue_count; ++queue) {
         const batch_queue_slot& slot = slot_of(queue);

@@ -6,24 +6,41 @@
 
 #include <array>
 #include <cerrno>
+#include <filesystem>
+#include <set>
+#include <utility>
 
 #include "daemons/batch/batch_files.h"
+#include "dbaccess/remote/accounts.h"
 #include "lib/text.h"
 
 constexpr char word_file[] = "word";
 constexpr std::size_t word_length = 32;
 
-static std::string folder_prefix(const std::string& user) {
-    return "KEY_" + user + '.';
+constexpr std::string_view folder_mark = "KEY_";
+
+static std::string folder_of(const std::string& user, int number) {
+    return std::string(folder_mark) + user + '.' + std::to_string(number);
 }
 
-// The word in a folder that only its owner can have put there, and only he can read; else nothing.
+static std::string user_of_folder(const std::string& folder) {
+    const std::size_t end = folder.rfind('.');
+    if (end == folder.npos || !folder.starts_with(folder_mark)) return {};
+    return folder.substr(folder_mark.size(), end - folder_mark.size());
+}
+
+// What only its owner can have put there, and nobody else can enter.
+static file_descriptor open_closed_folder(const std::string& folder, struct stat& status) {
+    file_descriptor place(batch_directory() + folder, O_PATH | O_DIRECTORY | O_NOFOLLOW);
+    if (place && (fstat(place.get(), &status) != 0 || (status.st_mode & (S_IRWXG | S_IRWXO)))) place.close();
+    return place;
+}
+
+// The word in such a folder of this owner's; else nothing.
 static std::string word_in(const std::string& folder, uid_t owner) {
-    const file_descriptor place(batch_directory() + folder, O_PATH | O_DIRECTORY | O_NOFOLLOW);
     struct stat status {};
-    if (!place || fstat(place.get(), &status) != 0 || status.st_uid != owner ||
-        (status.st_mode & (S_IRWXG | S_IRWXO)))
-        return {};
+    const file_descriptor place = open_closed_folder(folder, status);
+    if (!place || status.st_uid != owner) return {};
     const file_descriptor file(
         openat(place.get(), word_file, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
     std::array<char, word_length> word;
@@ -57,7 +74,7 @@ static bool make_folder(const std::string& folder) {
 std::string make_job_mark(const std::string& user) {
     constexpr int most_taken_by_others = 1000;
     for (int number = 0; number < most_taken_by_others; ++number) {
-        const std::string folder = folder_prefix(user) + std::to_string(number);
+        const std::string folder = folder_of(user, number);
         std::string word = word_in(folder, getuid());
         if (word.empty() && !make_folder(folder) && errno != EEXIST) return {};
         if (word.empty()) word = word_in(folder, getuid());
@@ -69,8 +86,28 @@ std::string make_job_mark(const std::string& user) {
 bool is_job_mark_of(const std::string& mark, const std::string& user, uid_t number) {
     const std::size_t end = mark.find(' ');
     const std::string folder = mark.substr(0, end);
-    if (end == mark.npos || !folder.starts_with(folder_prefix(user)) || folder.find('/') != folder.npos)
-        return false;
+    if (end == mark.npos || user_of_folder(folder) != user || folder.find('/') != folder.npos) return false;
     const std::string word = word_in(folder, number);
     return !word.empty() && mark.substr(end + 1) == word;
+}
+
+void remove_false_marks() {
+    static std::set<std::pair<ino_t, std::string>> right_ones;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(batch_directory(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string folder = entry->path().filename(), user = user_of_folder(folder);
+        struct stat status {};
+        const file_descriptor place = user.empty() ? file_descriptor() : open_closed_folder(folder, status);
+        if (!place || status.st_uid == 0 || right_ones.contains({status.st_ino, folder})) continue;
+        const std::optional<account> owner = find_account(status.st_uid);
+        if (!owner) continue;  // whoever knows the users may be away
+        if (owner->name == user) {
+            right_ones.emplace(status.st_ino, folder);
+        } else if (fchownat(place.get(), "", 0, 0, AT_EMPTY_PATH) == 0) {  // from now on it stays as it is
+            log_error("'%s' was made by '%s': removed\n", folder.c_str(), owner->name.c_str());
+            unlinkat(place.get(), word_file, 0);
+            rmdir(entry->path().c_str());
+        }
+    }
 }

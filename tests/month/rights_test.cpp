@@ -724,6 +724,8 @@ TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
     site().as("ann",
               "mv KEY_ann.0 ../batch/SA9000777; mv KEY_carl.7 ../batch/SA9000778; ! mv KEY_carl.8 ../batch "
               "2> ~/out");
+    // Or she gets ready for whoever has her number after her.
+    site().as("ann", "mkdir -m 700 ../batch/KEY_rose.0; cp ../batch/KEY_ann.0/word ../batch/KEY_rose.0");
     // Bob's number is somebody else's by now, and ann has left.
     site().run(
         R"(sed s/^bob:/rob:/ /etc/passwd > ../changed; cat ../changed > /etc/passwd; echo rob:5 >> ../lib/zoruser
@@ -735,7 +737,7 @@ TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
     EXPECT_HOLDS(text_of(site().directory / "../lib/error.log"),
                  "'ann' from 127.0.0.1 refused: his account has expired");
     site().as("root", "zorbatch -s");
-    EXPECT_EQ(site().run("cat run; rm -r run KEY*"), "carl carl\n");
+    EXPECT_EQ(site().run("cat run; rm -r run KEY*; ls ../batch | grep rose; true"), "carl carl\n");
     EXPECT_EQ(site().run("grep -c -e 'is no job of its owner' -e 'may not work here' ../batch/error.log"),
               "4\n");
     site().run(
