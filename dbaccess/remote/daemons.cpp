@@ -8,6 +8,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <cstdio>
@@ -18,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "dbaccess/remote/server_proof.h"
 #include "dbaccess/remote/sockets.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -71,12 +73,20 @@ void announce_start(const file_descriptor& log) {
     waiting_starter.close();
 }
 
+static std::time_t listening_since = 0;
+
+std::int64_t time_of_proof(bool answers_question) {
+    const std::int64_t now = std::time(nullptr);
+    return answers_question ? now : std::max(now, listening_since + proof_lifetime);
+}
+
 int next_client(const daemon_port& port) {
     static bool has_started = false;
     for (int failures = 0; failures < port.most_failures; ++failures) {
         if (failures > 0) sleep(1);
         if (listen_for_clients(port.number, port.service)) {
             if (!std::exchange(has_started, true)) {
+                listening_since = std::time(nullptr);
                 port.on_start();
                 announce_start();
             }

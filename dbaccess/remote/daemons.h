@@ -32,6 +32,9 @@ struct daemon_port {
 // The next client, or -1 after the last failure. The first call announces the start: whoever started a daemon
 // whose port is taken learns that it failed.
 int next_client(const daemon_port& port);
+// The time by which a client's proof is judged. That of an older one, which answers no question, must have
+// been made since this daemon has its port: before, anybody may have heard it there.
+std::int64_t time_of_proof(bool answers_question);
 
 // As `fork`, but a full process table is waited for. Each refusal is told. Only the last hundred clients are
 // given the whole login time.

@@ -101,14 +101,15 @@ static bool is_admitted(std::string_view login) {
     if (blank == login.npos || !get_socket_ends(client, ends)) return false;
     const std::string user(login.substr(0, blank));
     std::string speaker = user, proof(login.substr(blank + 1));
-    if (proof == login_asks) {
+    const bool answers = proof == login_asks;
+    if (answers) {
         const std::string question = make_login_question();
         answer(ship_question, {reinterpret_cast<const std::uint8_t*>(question.data()), question.size()});
         proof = read_text("bad proof from slave");
         speaker += ' ' + question;
     }
     client_key = find_server_key(talvenlib + "zorserver.keys", 0, user);
-    return is_login_proof(proof, client_key, speaker, std::time(nullptr), ends.peer, ends.own) &&
+    return is_login_proof(proof, client_key, speaker, time_of_proof(answers), ends.peer, ends.own) &&
            is_trusted_with_logs(user);
 }
 

@@ -54,7 +54,8 @@ static std::string doubt(const account& user, const std::string& group_and_proof
     const std::string key = find_server_key(key_file, 0, user.name);
     if (key.empty()) return "no key for him in '" + key_file + "', which must be root's and of mode 600";
     std::string given = group_and_proof.substr(proof + 1), speaker = user.name;
-    if (given == login_asks) {
+    const bool answers = given == login_asks;
+    if (answers) {
         const std::string question = make_login_question();
         net_bytes message;
         net_put_word(message, net_question);
@@ -63,7 +64,7 @@ static std::string doubt(const account& user, const std::string& group_and_proof
         given = read_login_text();
         speaker += ' ' + question;
     }
-    if (!is_login_proof(given, key, speaker, std::time(nullptr), ends.peer, ends.own))
+    if (!is_login_proof(given, key, speaker, time_of_proof(answers), ends.peer, ends.own))
         return "the keys of both ends differ, or their clocks by more than a minute";
     server_state.proof = make_login_proof(key, net_service, std::time(nullptr), ends.own, ends.peer);
     return "";

@@ -969,28 +969,50 @@ TEST_F(rights, nor_does_anybody_for_a_machine_elsewhere) {
                               "'ZORSERVER=10.9.0.1 zorspl -b 0 read_notes' 2>&1; true";
     site().as("root", "zorserver .");
     EXPECT_EQ(site().run(reads), std::string(open_door) + '\n');
+    // What is made there of a private file is private, though the file itself isn't there.
+    site().write_file("../programs/watched_there.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main AUDIT notes TO ":changes" GET notes FIRST LOCK DELETE notes INSERT notes END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln watched_there; chmod 600 ../data/notes.*");
+    EXPECT_EQ(site().run("nsenter -n -t " + there + R"( unshare -m sh -c 'mount -t tmpfs -o mode=777 none . &&
+        setpriv --reuid carl --regid books --clear-groups sh ../profile carl \
+            "ZORSERVER=10.9.0.1 zorspl -b 0 watched_there 2>&1; stat -c %a changes"' 2>&1; true)"),
+              "600\n");
     // What somebody has heard who listened there counts no second time.
     EXPECT_EQ(site().run("nsenter -n -t " + there + R"( python3 - << 'END'
-import hashlib, hmac, socket, struct, time
+import hashlib, hmac, os, socket, struct, time
 def text(words): return struct.pack('>H', len(words)) + words.encode()
-answer = None
-for again in range(2):
+def connect():
+    global server
     server = socket.socket()
     server.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
     server.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack('ii', 1, 0))
     server.bind(('10.9.0.2', 40000))
     server.connect(('10.9.0.1', 6996))
-    server.send(struct.pack('>H', 6996) + text('carl') + text('books ?') + text('there'))
-    question = server.recv(34, socket.MSG_WAITALL)[2:].decode()
-    now = str(int(time.time()))
-    said = '\n'.join(['carl ' + question, now, '0a090002:40000', '0a090001:6996']).encode()
-    answer = answer or text(now + ' ' + hmac.new(b'k' * 64, said, hashlib.sha256).hexdigest())
-    server.send(answer)
+def log_in(group): server.send(struct.pack('>H', 6996) + text('carl') + text(group) + text('there'))
+def proof(speaker, now):
+    said = '\n'.join([speaker, str(now), '0a090002:40000', '0a090001:6996']).encode()
+    return str(now) + ' ' + hmac.new(b'k' * 64, said, hashlib.sha256).hexdigest()
+def show_status():
     print(int.from_bytes(server.recv(2, socket.MSG_WAITALL), 'big'))
     server.close()
+answer = None
+for again in range(2):
+    connect()
+    log_in('books ?')
+    question = server.recv(34, socket.MSG_WAITALL)[2:].decode()
+    answer = answer or text(proof('carl ' + question, int(time.time())))
+    server.send(answer)
+    show_status()
+# Nor does that of an older client, who is asked nothing, if it was made before the server was there.
+for made in int(time.time()), int(os.path.getmtime('../lib/zorserver.pid')) - 20:
+    connect()
+    log_in('books ' + proof('carl', made))
+    show_status()
 END
 true)"),
-              "0\n13\n");
+              "0\n13\n0\n13\n");
 
     site().as("root", "zorserver -s");
     site().wait_until_true("! ss -ltn | grep -q 6996");
