@@ -545,6 +545,9 @@ class Ports(Fixture):
         # A web page can have its reader's browser send this.
         for begin in "POST / HTTP/1.1", "GET /" + "x" * 20000 + " HTTP/1.1", "\x16\3\1\2":
             self.assertEqual(self.connect(port).ask(begin + '\r\n\r\ncall take-delivery (delivered="B-100", pieces=20)'), "")
+        encrypted = self.connect(port)
+        encrypted.send("\x16\3")  # whose first line never ends
+        self.assertEqual(encrypted.line(), "")
         self.assertIn('in-stock="56"', self.connect(port).call('ask-price (wanted="B-100")'))
 
 

@@ -33,21 +33,20 @@ bool line_connection::receive() {
     return false;
 }
 
-// "POST /path HTTP/1.1", or the first byte of an encrypted connection. No request has a path for its
-// argument.
-static bool is_from_browser(char first, std::string_view line) {
-    constexpr char handshake = 0x16;
-    return first == handshake || line.substr(std::min(line.find(' '), line.size())).starts_with(" /");
+constexpr char handshake = 0x16;  // the first byte of an encrypted connection
+
+// "POST /path HTTP/1.1". No request has a path for its argument.
+static bool is_from_browser(std::string_view line) {
+    return line.substr(std::min(line.find(' '), line.size())).starts_with(" /");
 }
 
 bool line_connection::read(std::string& line) {
     line.clear();
     overflowed = false;
-    char first = '\0';
     while (next < end || receive()) {
         const char c = received[next++];
-        if (line.empty()) first = c;
-        if (c == '\n') return std::exchange(has_begun, true) || !is_from_browser(first, line);
+        if (c == handshake && line.empty() && !has_begun) return false;  // its line may never end
+        if (c == '\n') return std::exchange(has_begun, true) || !is_from_browser(line);
         if (c == '\r') continue;
         if (line.size() == longest)
             overflowed = true;
