@@ -29,7 +29,8 @@ std::string terminal_text(std::string_view text) {
     std::string shown;
     for (std::size_t at = 0; at < text.size(); ++at) {
         const auto byte = static_cast<unsigned char>(text[at]);
-        const bool begins_control = byte == 0xC2 && at + 1 < text.size() && is_high_control(text[at + 1]);
+        // The second byte may begin the next text.
+        const bool begins_control = byte == 0xC2 && (at + 1 == text.size() || is_high_control(text[at + 1]));
         const bool is_obeyed = byte < ' ' || byte == 0x7F ||
                                (is_utf8 ? begins_control : is_high_control(byte) && _multi_byte_data != 'D');
         shown += is_obeyed ? '?' : text[at];

@@ -20,6 +20,7 @@ TEST(terminal_text, has_nothing_that_a_terminal_obeys) {
         {"C", "a\x1b[2J\r\n\x7f\x9b\x31m\xe9", "a?[2J????1m\xe9"},
         {"ja_JP.sjis", "\x1b]0;\x93\xfa", "?]0;\x93\xfa", 'D'},
         {"ja_JP.UTF-8", "\xc2\x9b\x31m", "?1m", 'D'},
+        {"C.UTF-8", "\xc2\xa3\xc2", "\xc2\xa3?"},  // 0x9B may follow
         {"C", "\xc3\x9f\xc2\x9b\x31m", "\xc3\x9f?1m", 'M'},
         {"de_DE.UTF-8", "\x1b]0;\xc3\x80\xc3\xa9\xc2\x9b\x31m\xc2\xa0", "?]0;\xc3\x80\xc3\xa9?1m\xc2\xa0"},
     };
