@@ -14,6 +14,7 @@ struct server_slot {
     std::string name, host;  // as a program has named it, and its full name
     std::string directory;   // in which its session works, and the one after a loss
     int number = -1;         // of the connection: how many the slot had before
+    int open_files = 0;      // of this connection
 
     bool connected() const { return socket >= 0; }
     // Handles say on which connection their file was opened. On a later one they would mean other files.
@@ -21,6 +22,10 @@ struct server_slot {
     bool knows(int handle) const { return connected() && handle >> 16 == (number & 0x7FFF); }
 };
 extern std::array<server_slot, server_slots> net_slots;
+bool has_hung_up(const server_slot& slot);
+// A server that was lost while the program had nothing there, neither a file nor part of a transaction, is no
+// loss: it is connected anew when it is needed.
+void forget_if_lost(server_slot& slot);
 extern int net_slot;         // of the request in progress
 extern bool net_connecting;  // a log-in is under way
 

@@ -262,6 +262,7 @@ static int connect(server_slot& slot) {
     slot.host = slot.name;
     rhost(slot.host);
     ++slot.number;
+    slot.open_files = 0;
     if (net_slot == 0) host_name = slot.host;
 
     net_connecting = true;
@@ -313,6 +314,18 @@ bool renew_connections() {
     return std::ranges::count_if(net_slots, renew) != 0;
 }
 
+bool has_hung_up(const server_slot& slot) {
+    char byte;
+    const ssize_t count = recv(slot.socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
+    return count >= 0 || (errno != EAGAIN && errno != EINTR);
+}
+
+void forget_if_lost(server_slot& slot) {
+    if (!slot.connected() || slot.open_files > 0 || !has_hung_up(slot)) return;
+    close(slot.socket);
+    slot.socket = server_slot::unused;
+}
+
 // --- file names
 
 static int find_slot(std::string_view host) {
@@ -325,6 +338,7 @@ std::optional<std::string> net_file_name(std::string_view name, int& slot) {
     if (use_network < 0) conn_server();
     const std::size_t colon = name.find_first_of(":/\\");  // one in a folder's or file's name is none
     if (colon == name.npos || name[colon] != ':' || colon < 2) return std::nullopt;  // one letter: a drive
+    if (!in_a_trans()) std::ranges::for_each(net_slots, forget_if_lost);
     std::string host(name.substr(0, colon));
     int found = find_slot(host);
     if (found < 0) {

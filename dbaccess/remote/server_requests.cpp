@@ -8,6 +8,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "dbaccess/dbaccess.h"
 #include "dbaccess/error_numbers.h"
 #include "dbaccess/remote/server_connection.h"
 #include "dbaccess/remote/server_format.h"
@@ -209,7 +210,11 @@ static int exchange(char letter, const io_call& call) {
         take_reply(reply, call);
     }
     errno = iserrno = get(head.data(), net_reply_head::error);
-    return call.op == io_op::open && result > 0 ? net_slots[net_slot].handle_of(result) : result;
+    server_slot& slot = net_slots[net_slot];
+    if (call.op == io_op::close && result >= 0) --slot.open_files;
+    if (call.op != io_op::open || result <= 0) return result;
+    ++slot.open_files;
+    return slot.handle_of(result);
 }
 
 // --- ends
@@ -268,6 +273,7 @@ int io_net(char letter, const io_call& call) {
         note_directory(net_slots[slot], call.path);
         return 0;
     }
+    if (call.op == io_op::open && !in_a_trans()) forget_if_lost(net_slots[slot]);
     if (!is_end && !is_reachable(slot)) return io_fail(err_no_server);
     if (!is_known(call.op)) return io_refuse();
     io_call request = call;

@@ -6,8 +6,6 @@
 // 2. Until a server has committed, any failure rolls all parts back. From then on the others commit whatever
 //    happens: the fewest parts are missing, and the program is told which.
 // 3. A server that is lost while it commits may have done so. Nobody can tell.
-#include <sys/socket.h>
-
 #include <cerrno>
 
 #include "dbaccess/remote/server_connection.h"
@@ -36,7 +34,8 @@ int io_net_begin() {
     const auto takes_part = [](const server_slot& slot) {
         return slot.connected() || (use_network == 1 && &slot == &net_slots[0]);
     };
-    for (const auto& slot : net_slots) {
+    for (auto& slot : net_slots) {
+        forget_if_lost(slot);
         if (!takes_part(slot)) continue;
         const int number = static_cast<int>(&slot - net_slots.data());
         const int result = io_net(0, {.op = io_op::begin, .mode = slot_mode(number)});
@@ -58,12 +57,6 @@ int io_net_rollback() {
     }
     iserrno = error;
     return result;
-}
-
-static bool has_hung_up(const server_slot& slot) {
-    char byte;
-    const ssize_t count = recv(slot.socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
-    return count >= 0 || (errno != EAGAIN && errno != EINTR);
 }
 
 // The shortest question. It finds out a server that has vanished without a word.

@@ -147,13 +147,16 @@ TEST_F(lost_servers, let_a_program_repeat_its_transaction) {
           WHILE id < 3
             TRANSACTION BEGIN
             SET id += 1  INSERT here  INSERT there
-            IF id = 2 COMMAND "sh" PARAMETERS "-c" "kill -9 $(cat /proc/$DAEMON/task/$DAEMON/children)" END-IF
+            IF id = 2 COMMAND "sh" PARAMETERS "-c" "kill -9 $(cat $SESSIONS)" END-IF
             TRANSACTION COMMIT ON ERROR MESSAGE "not " str(id) END-ON
           END-WHILE
+          CLOSE there  // what is lost now is missed by nobody
+          COMMAND "sh" PARAMETERS "-c" "kill -9 $(cat $SESSIONS); while grep -q . $SESSIONS; do sleep 0.01; done"
+          TRANSACTION BEGIN SET id = 4 INSERT here INSERT there TRANSACTION COMMIT
           EXTRACT here MESSAGE str(id) END-EXTRACT
         END-PROCEDURE)spl";
     constexpr const char* commands = R"(PATH=$TALVEN/bin:$PATH; which zorspl || exit 77
-        export DAEMON=$(tr -d ' ' < $TALVEN/lib/zorserver.pid); zorcmp -ln main && zorspl -b main > told)";
+        daemon=$(tr -d ' ' < $TALVEN/lib/zorserver.pid); export SESSIONS=/proc/$daemon/task/$daemon/children; zorcmp -ln main && zorspl -b main > told)";
     unsetenv("ZORSERVER");
     const int status = client_status(start_client([&] {
         std::filesystem::current_path(data);
@@ -161,7 +164,7 @@ TEST_F(lost_servers, let_a_program_repeat_its_transaction) {
     }));
     if (status == 77) GTEST_SKIP() << "other users can't reach the programs";
     EXPECT_EQ(status, 0);
-    EXPECT_EQ(file_text(data / "told"), "not 2\n1\n3\n");
+    EXPECT_EQ(file_text(data / "told"), "not 2\n1\n3\n4\n");
 }
 
 // As many as a long day sees. What follows a death is what the run time does after its report.
