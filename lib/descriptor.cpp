@@ -7,13 +7,14 @@
 #include <array>
 #include <cerrno>
 
+#include "lib/file_rights.h"
 #include "lib/lock_wait.h"
 
 constexpr std::int64_t block_size = 8192;
 
 file_descriptor::file_descriptor(const std::string& path, int flags, mode_t mode) {
     do {
-        number = open(path.c_str(), flags | O_CLOEXEC, mode);
+        number = open(path.c_str(), flags | O_CLOEXEC, mode & widest_of_new_files);
     } while (number < 0 && errno == EINTR && !program_is_ending());
 }
 

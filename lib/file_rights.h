@@ -24,6 +24,11 @@ struct file_rights : stat {
 bool read_rights(const std::string& path, file_rights& rights);  // as `stat`
 bool read_rights(int file, file_rights& rights);
 
+// Whether the list names others who may do it; `permission` as all others have it, such as S_IROTH.
+bool lets_named_others(const file_rights& file, mode_t permission);
+// Whether all those who may write in the folder `shared` may do it.
+bool lets_writers_of(const file_rights& shared, const file_rights& file, mode_t permission);
+
 // Gives an open file the mode, the access list and the group of another, and where the system allows it the
 // owner. Where it doesn't allow the group, this file's group may do no more than all others, and nothing
 // where it doesn't allow the list.
@@ -44,17 +49,7 @@ inline mode_t mode_of_replaced(const std::string& path) {
 
 // For an output that takes the place of another. A colleague may have put that there to read what comes out:
 // only who may read a new file, too, can go on reading and writing his.
-inline bool give_rights_of_replaced(const file_rights& replaced, int file) {
-    file_rights old = replaced;
-    struct stat own;
-    if (old.st_uid == geteuid()) return give_rights_of(old, file);
-    if (fstat(file, &own) != 0) return false;
-    const mode_t given = mode_of_new_file();
-    const bool group_reads = given & (own.st_gid == old.st_gid ? S_IRGRP : S_IROTH);
-    old.st_mode &= 0600u | (group_reads ? 060u : 0u) | (given & S_IROTH ? 06u : 0u);
-    old.st_uid = geteuid();
-    return give_rights_of(old, file);
-}
+bool give_rights_of_replaced(const file_rights& replaced, int file);
 
 // The group that a new file of that name gets. The folder may have one for all its files.
 inline gid_t group_of_new_file(const std::string& path) {
@@ -66,25 +61,33 @@ inline gid_t group_of_new_file(const std::string& path) {
 
 // What others may do at most with the new file `copy` that holds records or lines of `source`: nothing, where
 // they can't read that. In another group may be anybody, also those whom the source's own group keeps out.
-inline mode_t mode_of_copy(const std::string& source, const std::string& copy) {
-    file_rights status;
-    if (!read_rights(source, status)) return 0666;
-    const bool group_reads = status.mode_of_group() & S_IRGRP, others_read = status.st_mode & S_IROTH;
-    const bool keeps_group = status.st_gid == group_of_new_file(copy);
-    return 0600u | (group_reads && (keeps_group || others_read) ? 060u : 0u) |
-           (others_read && (keeps_group || group_reads) ? 06u : 0u);
+mode_t mode_of_copy(const std::string& source, const std::string& copy);
+
+// What a new file lets its user and others do at most, beside what the user's mask forbids: the system
+// ignores that where a folder has a default access list.
+extern mode_t widest_of_new_files;
+
+// From now on new files get no more than these rights, whatever the user's mask or their folder allows.
+inline void narrow_new_files(mode_t widest) {
+    widest_of_new_files &= widest;
+    umask(umask(077) | (0666 & ~widest));
 }
 
-// While one lives, new files get no more than these rights, whatever the user's mask allows.
-class narrower_mask {
+class narrower_mask {  // while one lives
   public:
-    explicit narrower_mask(mode_t widest) : before(umask(077)) { umask(before | (0666 & ~widest)); }
-    ~narrower_mask() { umask(before); }
+    explicit narrower_mask(mode_t widest) : mask(umask(077)), widest_before(widest_of_new_files) {
+        umask(mask);
+        narrow_new_files(widest);
+    }
+    ~narrower_mask() {
+        umask(mask);
+        widest_of_new_files = widest_before;
+    }
     narrower_mask(const narrower_mask&) = delete;
     narrower_mask& operator=(const narrower_mask&) = delete;
 
   private:
-    mode_t before;
+    mode_t mask, widest_before;
 };
 
 // Always a new file, as in a shared directory the old one may be a link to somebody else's. It is as open as

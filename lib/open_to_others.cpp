@@ -34,6 +34,10 @@ bool lets_others(const struct stat& status, mode_t permission) {
     return (status.st_mode & for_all) || ((status.st_mode & for_group) && has_others(status.st_gid));
 }
 
+bool may_let_others(const file_rights& status, mode_t permission) {
+    return lets_others(status, permission) || lets_named_others(status, permission);
+}
+
 static bool is_the_users(const struct stat& status) {
     return status.st_uid == geteuid() || status.st_uid == 0;
 }
@@ -42,11 +46,13 @@ static bool is_the_users(const struct stat& status) {
 // count. Nothing when that can't be told.
 static std::optional<bool> are_others_stopped(const std::string& directory, bool by_the_users) {
     std::error_code error;
-    struct stat status {};
+    file_rights status;
     for (std::filesystem::path place = std::filesystem::canonical(directory, error); !error;
          place = place.parent_path()) {
-        if (stat(place.c_str(), &status) != 0) return std::nullopt;
-        if (!lets_others(status, S_IXOTH) && (!by_the_users || is_the_users(status))) return true;
+        if (!read_rights(place, status)) return std::nullopt;
+        const bool may_enter = may_let_others(status, S_IXOTH);
+        status.st_mode = status.mode_of_group();
+        if (by_the_users ? is_the_users(status) && !may_enter : !lets_others(status, S_IXOTH)) return true;
         if (place == place.parent_path()) return false;
     }
     return std::nullopt;
@@ -62,9 +68,9 @@ static std::string directory_of(const std::string& path) {
 
 // Whether nobody else can write there.
 static bool is_closed(const std::string& path, mode_t safe_mode) {
-    struct stat status {};
-    if (stat(path.c_str(), &status) != 0 || !is_the_users(status)) return false;
-    if (!lets_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
+    file_rights status;
+    if (!read_rights(path, status) || !is_the_users(status)) return false;
+    if (!may_let_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
     if (status.st_mode & S_IWOTH) return false;  // others may have written it elsewhere
     const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
     return !has_other_name && are_others_stopped(directory_of(path), true) == true;
@@ -101,24 +107,24 @@ bool is_open_to_readers_of(const struct stat& other, const std::string& path) {
     return is_open;
 }
 
-static std::string name_of(int folder) {
-    return real_name("/proc/self/fd/" + std::to_string(folder));
+static std::string system_name(int file) {
+    return "/proc/self/fd/" + std::to_string(file);
 }
 
 bool is_open_to_writers_of(int shared, int folder, int file, mode_t use) {
-    struct stat writable {};
-    if (fstat(shared, &writable) != 0) return false;
-    const auto lets_them = [&](const struct stat& place, mode_t permission) {
-        const bool is_their_group = !(writable.st_mode & S_IWOTH) && place.st_gid == writable.st_gid;
-        return (place.st_mode & permission) || (is_their_group && (place.st_mode & permission << 3));
+    file_rights writable, status;
+    if (!read_rights(system_name(shared), writable)) return false;
+    const auto lets_them = [&](const std::string& place, mode_t permission) {
+        return read_rights(place, status) &&
+               !(permission == S_IWOTH && (status.st_mode & S_ISVTX)) &&  // there, each only his own
+               lets_writers_of(writable, status, permission);
     };
-    struct stat status {};
-    bool is_open = (fstat(folder, &status) == 0 && lets_them(status, S_IWOTH)) ||
-                   (fstat(file, &status) == 0 && lets_them(status, use));
-    const std::string passed = name_of(shared) + '/';
-    for (std::filesystem::path place = name_of(folder); is_open; place = place.parent_path()) {
+    bool is_open =
+        lets_them(system_name(folder), S_IWOTH) || (file >= 0 && lets_them(system_name(file), use));
+    const std::string passed = real_name(system_name(shared)) + '/';
+    for (std::filesystem::path place = real_name(system_name(folder)); is_open; place = place.parent_path()) {
         if (place == place.parent_path() || passed.starts_with(place.string() + '/')) break;
-        is_open = stat(place.c_str(), &status) == 0 && lets_them(status, S_IXOTH);
+        is_open = lets_them(place, S_IXOTH);
     }
-    return is_open || !lets_others(writable, S_IWOTH);
+    return is_open || !may_let_others(writable, S_IWOTH);
 }

@@ -7,6 +7,9 @@
 
 // By a file's mode. `permission` as all others have it, such as S_IROTH.
 bool lets_others(const struct stat& status, mode_t permission);
+// The same or by its access list, where it must not be so: the mode shows the widest rights on that.
+struct file_rights;
+bool may_let_others(const file_rights& status, mode_t permission);
 
 // Can others enter the directory, and all above it?
 bool is_reached_by_others(const std::string& directory);

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/open_to_others.h"
 
 static bool is_strangers(uid_t owner) {
@@ -247,6 +248,7 @@ int walk::open_end(int flags, mode_t mode) {
 }
 
 static int open_for(mode_t use, const std::string& path, int flags, mode_t mode = 0) {
+    mode &= widest_of_new_files;
     const int file =
         open_no_strangers_pipe(AT_FDCWD, path, flags | O_NOFOLLOW | O_CLOEXEC, mode, RESOLVE_NO_SYMLINKS);
     const bool may_be_link =
@@ -270,11 +272,16 @@ file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {
     return file;
 }
 
+// Whoever may only read there may not use it for what is made, removed or renamed.
+static int open_folder_to_change(const std::string& path) {
+    return open_for(S_IWOTH, path + '.', O_PATH | O_DIRECTORY);
+}
+
 rightful_place::rightful_place(const std::string& path) {
     const std::size_t end = path.find_last_not_of('/');  // `mkdir` takes slashes behind the name
     const std::size_t start = end == path.npos ? 0 : path.rfind('/', end) + 1;
     name = path.substr(start);
-    folder = file_descriptor(open_rightly_named(path.substr(0, start) + '.', O_PATH | O_DIRECTORY));
+    folder = file_descriptor(open_folder_to_change(path.substr(0, start)));
 }
 
 int unlink_rightly_named(const std::string& path) {
@@ -308,7 +315,7 @@ int rename_to_free_name(const std::string& from, const std::string& to) {
 
 int chdir_rightly_named(const std::string& path) {
     if (path.empty()) return errno = ENOENT, -1;
-    const file_descriptor folder(open_rightly_named(path + "/.", O_PATH | O_DIRECTORY));
+    const file_descriptor folder(open_folder_to_change(path + '/'));
     return folder ? fchdir(folder.get()) : -1;
 }
 

@@ -2,7 +2,10 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -170,13 +173,15 @@ TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is
         ASSERT_EQ(lchown(path.c_str(), user, group), 0);
     const struct {
         mode_t data, home, file;
-        bool is_read, is_written;
+        bool is_read, is_written, is_removed;
     } cases[] = {
-        {02770, 02770, 0640, true, true},  // all moved to another disk
-        {02770, 0755, 0660, true, true},  {02770, 0755, 0644, true, false}, {02770, 0700, 0666, false, false},
-        {02750, 0700, 0600, true, true},  {01777, 0700, 0600, true, true},  {0777, 0770, 0660, false, false},
+        {02770, 02770, 0640, true, true, true},  // all moved to another disk
+        {02770, 0755, 0660, true, true, false},    {02770, 0755, 0644, true, false, false},
+        {02770, 0700, 0666, false, false, false},  {02750, 0700, 0600, true, true, true},
+        {01777, 0700, 0600, true, true, true},     {0777, 0770, 0660, false, false, false},
+        {02770, 01777, 0600, false, false, false},  // where nobody else can remove it
     };
-    for (const auto& [data_mode, home_mode, file_mode, is_read, is_written] : cases) {
+    for (const auto& [data_mode, home_mode, file_mode, is_read, is_written, is_removed] : cases) {
         SCOPED_TRACE(testing::Message() << std::oct << data_mode << ' ' << home_mode << ' ' << file_mode);
         ASSERT_EQ(chmod(data.c_str(), data_mode) | chmod(home.c_str(), home_mode) |
                       chmod((home + "/file").c_str(), file_mode),
@@ -187,6 +192,28 @@ TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is
         EXPECT_EQ(replace_file(link, "text"), is_written);
         const int created = open_rightly_named(folder_link + "/file", O_RDWR | O_CREAT | O_EXCL, 0600);
         EXPECT_LT(created, 0) << "a file that was there passes for a new one";
+        EXPECT_EQ(chdir_rightly_named(folder_link) == 0, is_removed);
+        EXPECT_EQ(rename_rightly_named(folder_link + "/file", folder_link + "/other") == 0, is_removed);
+        EXPECT_EQ(unlink_rightly_named(folder_link + "/other") == 0, is_removed);
+        ASSERT_EQ(seteuid(0), 0);
+        std::ofstream(home + "/file") << "text";
+        ASSERT_EQ(chdir("/") | chown((home + "/file").c_str(), user, group), 0);
+    }
+
+    // The folder's group has no rights now, but a colleague, whom its access list names.
+    constexpr posix_acl_xattr_entry on_list[] = {{ACL_USER_OBJ, 7, 0},
+                                                 {ACL_USER, 7, 7002},
+                                                 {ACL_GROUP_OBJ, 0, 0},
+                                                 {ACL_MASK, 7, 0},
+                                                 {ACL_OTHER, 0, 0}};
+    std::string list("\2\0\0\0", 4);
+    list.append(reinterpret_cast<const char*>(on_list), sizeof on_list);
+    for (const std::string& place : {home, home + "/file"}) ASSERT_EQ(chmod(place.c_str(), 0770), 0);
+    for (const std::string& place : {data, home}) {
+        if (setxattr(place.c_str(), "system.posix_acl_access", list.data(), list.size(), 0) != 0) break;
+        ASSERT_EQ(seteuid(user), 0);
+        EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_RDWR))), place == home)
+            << place;
         ASSERT_EQ(seteuid(0), 0);
     }
     std::filesystem::remove_all(folder);

@@ -67,10 +67,10 @@ static bool may_write_beside(const std::string& path) {
 // there. But where he can make none, he has chosen one that is there.
 static file_descriptor open_output(const std::string& path) {
     file_descriptor output(open_rightly_named(path, O_WRONLY | O_CREAT | O_NOCTTY, 0600));
-    struct stat status {};
-    if (!output || fstat(output.get(), &status) != 0 || !S_ISREG(status.st_mode)) return output;
+    file_rights status;
+    if (!output || !read_rights(output.get(), status) || !S_ISREG(status.st_mode)) return output;
     const bool is_own =
-        status.st_uid == geteuid() && (!lets_others(status, S_IROTH) || is_in_users_place(path));
+        status.st_uid == geteuid() && (!may_let_others(status, S_IROTH) || is_in_users_place(path));
     if (!is_own && may_write_beside(path)) return create_for_user_alone(path);
     if (ftruncate(output.get(), 0) != 0) output.close();
     return output;

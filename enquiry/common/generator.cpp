@@ -13,6 +13,7 @@
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 #include "language/screen_messages.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
@@ -115,6 +116,7 @@ void start_generator(const generator_program& which, int argc, char** argv) {
     end_tidily_on_signals();
     init_disp_int();
     take_operands(operands);
+    narrow_new_files(mode_of_new_file());  // the runner's mask leaves what the records allow
     gw_err_file = generator.enquiry_name;
     change_ext(gw_err_file, ".err");
     if (!_batched) {

@@ -775,6 +775,31 @@ for part in "dat", "idx": os.setxattr("notes." + part, "system.posix_acl_access"
     site().as("carl", "rm notes.*");
 }
 
+// There the system ignores the mask of whoever makes a file.
+TEST_F(rights, what_is_made_of_a_private_file_is_private_where_a_folder_opens_all_new_files) {
+    site().write_file("../programs/watched.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main AUDIT notes TO "changes" SET words = "carl earns 4712" INSERT notes END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln watched && rm -f own* && zordict create own &&
+        zordict load own noted.op6
+        cd ../data && rm -f notes.* && (umask 077; zorspl -b 0 wages) && mkdir shared shared/reports
+        printf 'select words from notes\nformat is lst\n report width 78\n' > ~/list.enq
+        printf 'select words from notes\nformat is csv\n' > ~/rows.enq)");
+    site().run(R"(python3 -c '
+import os, struct
+rights = struct.pack("<I", 2)
+for entry in (1, 7, -1), (4, 7, -1), (8, 7, 7000), (16, 7, -1), (32, 5, -1): rights += struct.pack("<HHi", *entry)
+for place in "shared", "shared/reports": os.setxattr(place, "system.posix_acl_default", rights)')");
+    const std::string makes_all = R"(export ZORDICT=$TALVEN/programs/own; mv notes.* shared; cd shared
+        for make in "zorspl -b 0 watched" "zorsql -b $HOME/list" "zorsql -H page $HOME/list" "zorsql -b $HOME/rows" \
+            "zorcopy -b -x notes"; do eval "$make" > ~/out 2>&1 || cat ~/out; done
+        rm notes.dat notes.idx notes.lok; grep -lr earns . | wc -l)";
+    EXPECT_EQ(site().as("carl", makes_all), "5\n");
+    EXPECT_EQ(site().as("bob", "grep -lrs earns shared; true"), "");
+    site().run("rm -r shared ../programs/own*");
+}
+
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
     site().write_file("../programs/works.spl", R"(
         FIELD words PIC X(21)

@@ -29,7 +29,7 @@ static bool is_changed(const query_object& object) {
 
 // For the rest of the run, and for the generator that follows it: what they write holds records of these.
 static void narrow_mask(const std::string& result) {
-    for (const object_info& file : files.objects) umask(umask(077) | (0666 & ~mode_of_copy(file, result)));
+    for (object_info& file : files.objects) narrow_new_files(mode_of_copy(file, result));
 }
 
 void open_data(const std::string& result) {
