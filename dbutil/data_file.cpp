@@ -41,6 +41,15 @@ bool data_file::close() {
     return is_closed;
 }
 
+bool data_file::find_status(io_file_status& status) {
+    io_answer answer;
+    if (!driver ||
+        driver({.op = io_op::info, .mode = place.mode, .handle = opened, .key = -1, .answer = &answer}) < 0)
+        return false;
+    status = answer.status;
+    return true;
+}
+
 bool data_file::count_records(int& records) {
     io_answer answer;
     if (call(io_op::info, 0, nullptr, &answer) < 0) return false;

@@ -22,7 +22,8 @@ class data_file {
     bool close();
     bool exists() { return call(io_op::exists) >= 0; }
     bool erase() { return call(io_op::erase) >= 0; }
-    bool count_records(int& records);  // -1 when the driver can't tell
+    bool find_status(io_file_status& status);  // of the open file
+    bool count_records(int& records);          // -1 when the driver can't tell
     int call(io_op op, io_mode mode = 0, std::uint8_t* record = nullptr, io_answer* answer = nullptr);
 
     bool is_local() const { return (place.mode & mode_server) == 0; }

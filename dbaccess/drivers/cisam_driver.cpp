@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "dbaccess/drivers/cisam_node.h"
+#include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/error_numbers.h"
 #include "dbaccess/isam/known_record.h"
 #include "dbaccess/log/logged_changes.h"
@@ -365,7 +366,10 @@ static int cisam_release(const io_call& call) {
 }
 
 static int cisam_info(const io_call& call) {
-    if (call.key < 0 || !call.answer) return io_fail(ISERR_ARGUMENT);
+    if (!call.answer) return io_fail(ISERR_ARGUMENT);
+    if (call.key < 0)
+        return file_info(
+            {.op = call.op, .handle = isfiles(call.handle)[0], .key = call.key, .answer = call.answer}, 0);
     return call.key == 0 ? isindexinfo(call.handle, &call.answer->file)
                          : isindexinfo(call.handle, &call.answer->key, call.key);
 }

@@ -11,7 +11,7 @@
 #include <tuple>
 #include <utility>
 
-#include "dbaccess/dbaccess.h"
+#include "dbaccess/copy_rights.h"
 #include "dbaccess/isam/filling.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/log/other_folders.h"
@@ -156,6 +156,15 @@ bool record_writer::take_rights() const {
     return true;
 }
 
+mode_t record_writer::mode_of_output() const {
+    data_file source(plan.source.layout, plan.source.file);
+    const std::string extension = plan.source.layout.file_type == 'I' ? ".dat" : "";
+    if (source.is_local()) return mode_of_copy(plan.source.file + extension, target.path());
+    io_file_status status;
+    const bool is_known = source.open(mode_read_only | mode_tolerant) && source.find_status(status);
+    return is_known ? mode_of_remote_copy(status) : 0666;
+}
+
 bool record_writer::create(bool is_there) {
     if (!may_change()) return fail(ISERR_FILE_LOCKED);
     if (!target.is_local()) return is_unfinished = open_in_place(mode_create | mode_lock);
@@ -164,8 +173,7 @@ bool record_writer::create(bool is_there) {
     const bool is_special =
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
     if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
-    const std::string extension = plan.source.layout.file_type == 'I' ? ".dat" : "";
-    const narrower_mask mask(mode_of_copy(plan.source.file + extension, target.path()));
+    const narrower_mask mask(mode_of_output());
     const std::string old = target.path() + (is_indexed ? ".dat" : "");
     if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
     replaces = is_there || std::filesystem::is_symlink(old);  // one that leads nowhere

@@ -68,6 +68,7 @@ class record_writer {
     bool flush();
     bool finish_indexed();
     void find_replaced();
+    mode_t mode_of_output() const;  // at most, for others
     bool take_rights() const;
 
     const copy_plan& plan;
