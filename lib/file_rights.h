@@ -24,11 +24,6 @@ struct file_rights : stat {
 bool read_rights(const std::string& path, file_rights& rights);  // as `stat`
 bool read_rights(int file, file_rights& rights);
 
-// Whether the list names others who may do it; `permission` as all others have it, such as S_IROTH.
-bool lets_named_others(const file_rights& file, mode_t permission);
-// Whether all those who may write in the folder `shared` may do it.
-bool lets_writers_of(const file_rights& shared, const file_rights& file, mode_t permission);
-
 // Gives an open file the mode, the access list and the group of another, and where the system allows it the
 // owner. Where it doesn't allow the group, this file's group may do no more than all others, and nothing
 // where it doesn't allow the list.

@@ -4,11 +4,12 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <optional>
 
-#include "lib/file_rights.h"
+#include "lib/file_writers.h"
 
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
@@ -35,7 +36,11 @@ bool lets_others(const struct stat& status, mode_t permission) {
 }
 
 bool may_let_others(const file_rights& status, mode_t permission) {
-    return lets_others(status, permission) || lets_named_others(status, permission);
+    const access_grants grants = grants_of(status, permission);
+    return grants.empty() || std::ranges::any_of(grants, [&](const access_grant& one) {
+               if (one.kind == grantee::user) return one.allowed && one.id != 0 && one.id != geteuid();
+               return one.allowed && (one.kind == grantee::everybody || has_others(one.id));
+           });
 }
 
 static bool is_the_users(const struct stat& status) {
@@ -107,24 +112,13 @@ bool is_open_to_readers_of(const struct stat& other, const std::string& path) {
     return is_open;
 }
 
-static std::string system_name(int file) {
-    return "/proc/self/fd/" + std::to_string(file);
-}
-
 bool is_open_to_writers_of(int shared, int folder, int file, mode_t use) {
-    file_rights writable, status;
-    if (!read_rights(system_name(shared), writable)) return false;
-    const auto lets_them = [&](const std::string& place, mode_t permission) {
-        return read_rights(place, status) &&
-               !(permission == S_IWOTH && (status.st_mode & S_ISVTX)) &&  // there, each only his own
-               lets_writers_of(writable, status, permission);
+    file_writers writers;
+    const auto may_use = [&](int place, mode_t right) {
+        struct stat status;
+        return fstat(place, &status) == 0 &&
+               !(right == S_IWOTH && (status.st_mode & S_ISVTX)) &&  // there, each has only his own
+               writers.may_all(place, right);
     };
-    bool is_open =
-        lets_them(system_name(folder), S_IWOTH) || (file >= 0 && lets_them(system_name(file), use));
-    const std::string passed = real_name(system_name(shared)) + '/';
-    for (std::filesystem::path place = real_name(system_name(folder)); is_open; place = place.parent_path()) {
-        if (place == place.parent_path() || passed.starts_with(place.string() + '/')) break;
-        is_open = lets_them(place, S_IXOTH);
-    }
-    return is_open || !may_let_others(writable, S_IWOTH);
+    return writers.add(shared) && (may_use(folder, S_IWOTH) || (file >= 0 && may_use(file, use)));
 }

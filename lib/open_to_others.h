@@ -7,7 +7,7 @@
 
 // By a file's mode. `permission` as all others have it, such as S_IROTH.
 bool lets_others(const struct stat& status, mode_t permission);
-// The same or by its access list, where it must not be so: the mode shows the widest rights on that.
+// The same by its access list, too, for what must be closed to them.
 struct file_rights;
 bool may_let_others(const file_rights& status, mode_t permission);
 

@@ -12,7 +12,7 @@
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/storage.h"
-#include "dbaccess/log/file_writers.h"
+#include "lib/file_writers.h"
 #include "lib/descriptor.h"
 
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to) {

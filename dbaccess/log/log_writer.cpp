@@ -23,7 +23,7 @@
 #include <utility>
 
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/log/file_writers.h"
+#include "lib/file_writers.h"
 #include "dbaccess/log/shared_log.h"
 #include "display/display.h"
 #include "lib/descriptor.h"

@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "dbaccess/log/file_writers.h"
+#include "lib/file_writers.h"
 #include "dbaccess/log/log_block.h"
 #include "lib/descriptor.h"
 

@@ -1,25 +1,16 @@
-// The machine's users, for the daemons that work in their name.
+// For the daemons that work in the name of the machine's users.
 #pragma once
 
 #include <sys/types.h>
 
 #include <cstdint>
 #include <initializer_list>
-#include <optional>
 #include <span>
 #include <string>
-#include <vector>
 
-struct account {
-    std::string name, home;
-    uid_t user;
-    gid_t group;
-};
+#include "lib/site/account.h"
 
-std::optional<account> find_account(const std::string& name);
-std::optional<account> find_account(uid_t user);
-std::vector<gid_t> groups_of(const account& user);  // his own comes first
-bool has_expired(const account& user);              // only the super-user can tell: false for others
+bool has_expired(const account& user);  // only the super-user can tell: false for others
 
 // Give up root's rights for good: 0, or the error number. `become` also puts the user's name and home in the
 // environment, and takes a temporary directory out of it that is closed to him. This process keeps its

@@ -14,7 +14,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/control_file.h"
-#include "dbaccess/log/file_writers.h"
+#include "lib/file_writers.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/options.h"

@@ -1,4 +1,4 @@
-#include "dbaccess/log/file_writers.h"
+#include "lib/file_writers.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

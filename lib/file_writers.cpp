@@ -1,110 +1,25 @@
-#include "dbaccess/log/file_writers.h"
+#include "lib/file_writers.h"
 
-#include <endian.h>
 #include <fcntl.h>
-#include <grp.h>
-#include <linux/posix_acl.h>
-#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
-#include <cerrno>
 #include <climits>
-#include <cstring>
 #include <filesystem>
 #include <functional>
-#include <span>
 
-#include "dbaccess/remote/accounts.h"
 #include "lib/descriptor.h"
 
 static std::string system_name(int file) {
     return "/proc/self/fd/" + std::to_string(file);
 }
 
-// --- what a file's rights say
-
-using list_entries = std::span<const posix_acl_xattr_entry>;
-
-static access_grants listed_grants(const struct stat& file, list_entries entries, unsigned right) {
-    unsigned mask = ACL_READ | ACL_WRITE | ACL_EXECUTE;
-    for (const auto& entry : entries)
-        if (le16toh(entry.e_tag) == ACL_MASK) mask = le16toh(entry.e_perm);
-    access_grants grants{{grantee::user, file.st_uid, true}};  // who can change the rights has them
-    for (const auto& entry : entries) {
-        const unsigned tag = le16toh(entry.e_tag), rights = le16toh(entry.e_perm);
-        const bool allowed = (rights & right) != 0, unmasked = allowed && (mask & right);
-        if (tag == ACL_USER) grants.push_back({grantee::user, le32toh(entry.e_id), unmasked});
-        if (tag == ACL_GROUP_OBJ) grants.push_back({grantee::group, file.st_gid, unmasked});
-        if (tag == ACL_GROUP) grants.push_back({grantee::group, le32toh(entry.e_id), unmasked});
-        if (tag == ACL_OTHER) grants.push_back({grantee::everybody, 0, allowed});
-    }
-    return grants;
+// Those of an open file, or of one that is open as a place only.
+static access_grants grants_of(int file, mode_t right) {
+    file_rights rights;
+    return read_rights(system_name(file), rights) ? grants_of(rights, right) : access_grants();
 }
-
-// `right` is ACL_WRITE or ACL_EXECUTE, which are the mode's bits for others. None when it can't be told.
-static access_grants grants_of(int file, unsigned right) {
-    struct stat status;
-    if (fstat(file, &status) != 0) return {};
-    std::array<char, 0x10000> list;
-    const ssize_t length =
-        getxattr(system_name(file).c_str(), "system.posix_acl_access", list.data(), list.size());
-    constexpr std::size_t head = sizeof(posix_acl_xattr_header), each = sizeof(posix_acl_xattr_entry);
-    if (length > static_cast<ssize_t>(head)) {
-        std::vector<posix_acl_xattr_entry> entries((static_cast<std::size_t>(length) - head) / each);
-        std::memcpy(entries.data(), &list[head], entries.size() * each);
-        return listed_grants(status, entries, right);
-    }
-    if (length < 0 && errno != ENODATA && errno != EOPNOTSUPP) return {};
-    return {{grantee::user, status.st_uid, true},
-            {grantee::group, status.st_gid, (status.st_mode >> 3 & right) != 0},
-            {grantee::everybody, 0, (status.st_mode & right) != 0}};
-}
-
-// --- whom they mean
-
-static bool belongs_to(uid_t user, gid_t group, bool if_unknown) {
-    const std::optional<account> known = find_account(user);
-    return known ? std::ranges::count(groups_of(*known), group) > 0 : if_unknown;
-}
-
-// The group that a user has for himself.
-static std::optional<uid_t> only_member(gid_t number) {
-    const group* const found = getgrgid(number);
-    if (!found || *found->gr_mem) return std::nullopt;
-    const std::optional<account> same_name = find_account(std::string(found->gr_name));
-    return same_name && same_name->group == number ? std::optional(same_name->user) : std::nullopt;
-}
-
-static bool user_is_allowed(const access_grants& grants, uid_t user) {
-    const auto named = std::ranges::find_if(
-        grants, [&](const access_grant& one) { return one.kind == grantee::user && one.id == user; });
-    if (user == 0 || named != grants.end()) return user == 0 || named->allowed;
-    bool is_in_group = false;
-    for (const access_grant& one : grants)
-        if (one.kind == grantee::group && belongs_to(user, one.id, false)) {
-            if (one.allowed) return true;
-            is_in_group = true;
-        }
-    return !is_in_group && !grants.empty() && grants.back().allowed;
-}
-
-// Whoever is named and refused might be one of them.
-static bool are_allowed(const access_grants& grants, const access_grant& people) {
-    if (people.kind == grantee::user) return user_is_allowed(grants, people.id);
-    bool all = !grants.empty(), all_users = all, own_group = false;
-    for (const access_grant& one : grants) {
-        all &= one.allowed;
-        all_users &= one.allowed || one.kind != grantee::user;
-        own_group |= one.allowed && one.kind == grantee::group && one.id == people.id;
-    }
-    return all || (all_users && own_group && people.kind == grantee::group);
-}
-
-// --- the way to the file
 
 // Calls `visit` for each folder above, the nearest first; false at the first that can't be reached, or for
 // which that says so.
@@ -141,11 +56,6 @@ static std::pair<dev_t, ino_t> identity(int file) {
     return {status.st_dev, status.st_ino};
 }
 
-static access_grants only_allowed(access_grants grants) {
-    std::erase_if(grants, [](const access_grant& one) { return !one.allowed; });
-    return grants;
-}
-
 static bool has(const access_grants& grants, grantee kind) {
     return std::ranges::any_of(grants, [&](const access_grant& one) { return one.kind == kind; });
 }
@@ -158,7 +68,7 @@ static access_grants who_pass(const access_grants& people, const access_grants& 
 
 bool file_writers::add(int file) {
     struct stat status;
-    access_grants found = grants_of(file, ACL_WRITE);
+    access_grants found = grants_of(file, S_IWOTH);
     if (found.empty() || fstat(file, &status) != 0) return false;
     if (S_ISDIR(status.st_mode) && (status.st_mode & S_ISVTX)) found.resize(1);  // its owner
     // Who has made a file for his group is in it, also when his account is gone.
@@ -170,7 +80,7 @@ bool file_writers::add(int file) {
     found = only_allowed(std::move(found));
     std::set<std::pair<dev_t, ino_t>> above;
     const bool known = pass_folders(file, [&](int folder) {
-        const access_grants passing = grants_of(folder, ACL_EXECUTE);
+        const access_grants passing = grants_of(folder, S_IXOTH);
         above.insert(identity(folder));
         found = who_pass(found, only_allowed(passing));
         return !passing.empty();
@@ -223,14 +133,14 @@ bool file_writers::add_file_and_all_above(const std::string& path) {
     return add_file_and_folder(path) && follow_path(path, [this](int folder, bool) { return add(folder); });
 }
 
-bool file_writers::may_all_write(int file) const {
-    const auto are_all_allowed = [this](int place, unsigned right) {
+bool file_writers::may_all(int file, mode_t use) const {
+    const auto are_all_allowed = [this](int place, mode_t right) {
         const access_grants grants = grants_of(place, right);
         return std::ranges::all_of(writers,
                                    [&](const access_grant& people) { return are_allowed(grants, people); });
     };
-    return are_all_allowed(file, ACL_WRITE) && pass_folders(file, [&](int folder) {
-               return (passed && passed->contains(identity(folder))) || are_all_allowed(folder, ACL_EXECUTE);
+    return are_all_allowed(file, use) && pass_folders(file, [&](int folder) {
+               return (passed && passed->contains(identity(folder))) || are_all_allowed(folder, S_IXOTH);
            });
 }
 

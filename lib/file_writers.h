@@ -9,17 +9,8 @@
 #include <set>
 #include <string>
 #include <utility>
-#include <vector>
 
-enum class grantee { user, group, everybody };
-
-// What one line of an access list says about one right.
-struct access_grant {
-    grantee kind;
-    id_t id;
-    bool allowed;
-};
-using access_grants = std::vector<access_grant>;
+#include "lib/access_grants.h"
 
 class file_writers {
   public:
@@ -31,8 +22,9 @@ class file_writers {
     // And who may put a folder of his own, with all that is in it, where one on the way to the file was.
     bool add_file_and_all_above(const std::string& path);
 
-    // The super-user always may. Groups are compared by their ids, not by who belongs to them.
-    bool may_all_write(int file) const;
+    // The super-user always may.
+    bool may_all(int file, mode_t use) const;  // `use` as all others have it: S_IROTH or S_IWOTH
+    bool may_all_write(int file) const { return may_all(file, S_IWOTH); }
 
   private:
     access_grants writers;                                    // all of them allowed
