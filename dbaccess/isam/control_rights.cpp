@@ -16,8 +16,8 @@
 #include <vector>
 
 #include "dbaccess/isam/control.h"
+#include "lib/access_grants.h"
 #include "lib/file_contents.h"
-#include "lib/file_rights.h"
 #include "lib/rightful_names.h"
 
 constexpr char access_list[] = "system.posix_acl_access";
@@ -65,17 +65,15 @@ static std::string list_for(const file_rights& guarded, bool same_group) {
     return list_text(list);
 }
 
-static bool has_access_list(int descriptor) {
-    return fgetxattr(descriptor, access_list, nullptr, 0) > 0;
-}
-
 // Whether the owner of one file may use the other; `right` as others have it. Only a member can give a file
 // to a group.
 static bool owner_may_use(const struct stat& own, int other, mode_t right) {
-    struct stat used;
+    file_rights used;
     if (fstat(other, &used) != 0) return false;
     if (own.st_uid == 0 || own.st_uid == used.st_uid || (used.st_mode & right)) return true;
-    return (used.st_mode & right << 3) && (own.st_gid == used.st_gid || has_access_list(other));
+    if (!(used.st_mode & right << 3) || !read_rights(other, used)) return false;
+    return used.list.empty() ? own.st_gid == used.st_gid
+                             : are_allowed(grants_of(used, right), {grantee::user, own.st_uid, true});
 }
 
 bool parts_may_meet(mapped_file& index, mapped_file& data) {
@@ -86,11 +84,15 @@ bool parts_may_meet(mapped_file& index, mapped_file& data) {
 }
 
 bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
-    struct stat a, b;
-    if (fstat(storage_descriptor(index), &a) != 0 || fstat(storage_descriptor(data), &b) != 0) return false;
+    file_rights a, b;
+    if (!read_rights(storage_descriptor(index), a) || !read_rights(storage_descriptor(data), b)) return false;
     if (b.st_mode & S_IROTH) return true;
-    return !(a.st_mode & S_IROTH) &&
-           (!(a.st_mode & S_IRGRP) || ((b.st_mode & S_IRGRP) && a.st_gid == b.st_gid));
+    access_grants readers = grants_of(a, S_IROTH);
+    if (readers.empty()) return false;
+    readers.erase(readers.begin());  // the owner: see parts_may_meet
+    const access_grants of_data = grants_of(b, S_IROTH);
+    return std::ranges::all_of(
+        readers, [&](const access_grant& one) { return !one.allowed || are_allowed(of_data, one); });
 }
 
 namespace {

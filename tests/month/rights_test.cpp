@@ -768,6 +768,7 @@ for part in "dat", "idx": os.setxattr("notes." + part, "system.posix_acl_access"
         for (const std::string change : {"", "zorspl -b 0 anew; "}) {
             SCOPED_TRACE(user + (' ' + change));
             site().as("carl", change + "rm -f notes.lok");
+            if (change.empty()) site().as("bob", ": > notes.lok; chmod 666 notes.lok");
             EXPECT_HOLDS(site().as(user, "zorspl -b 0 read_notes"), "carl earns");
             EXPECT_EQ(bob_gets(), "");
             EXPECT_HOLDS(site().as("ann", "zorspl -b 0 read_notes"), "carl earns");
