@@ -32,6 +32,15 @@ static bool save_passed(object_info& object) {
     return true;
 }
 
+void pass_saved_record(object_info& object) {
+    object.taken_numbers.clear();
+    if (object.place != object_info::at_record && object.place != object_info::moved_record) return;
+    if (rowid_is_null(object.rowid)) return;
+    object.place = object_info::passed_record;
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    if (object.known.size() > size) object.known.erase(object.known.begin(), object.known.end() - size);
+}
+
 void save_place(object_info& object) {
     if (object.place == object_info::sought) object.rowid = {};
     if (object.place != object_info::at_record) return;             // nothing was read since the last open

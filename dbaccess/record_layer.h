@@ -56,6 +56,8 @@ bool keep_known(object_info& object);
 // that would be read next.
 void save_place(object_info& object);
 void restore_position(object_info& object);
+// The noted record is not what it was: reading goes on behind it.
+void pass_saved_record(object_info& object);
 inline void forget_place(object_info& object) {
     object.place = object_info::at_record;
     object.known.clear();

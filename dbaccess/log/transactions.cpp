@@ -141,7 +141,10 @@ static void leave_transaction(bool undone) {
             despite_loss([&] { unlock(object); });
         if (member && undone) {
             object.o_flags |= ob_no_record;
-            object.rowid = {};
+            if (object.o_fd < 0 || object.place != object_info::at_record)
+                pass_saved_record(object);
+            else
+                object.rowid = {};
             ++object.roll_backs;
         }
     });
