@@ -33,7 +33,6 @@ static bool save_passed(object_info& object) {
 }
 
 void pass_saved_record(object_info& object) {
-    object.taken_numbers.clear();
     if (object.place != object_info::at_record && object.place != object_info::moved_record) return;
     if (rowid_is_null(object.rowid)) return;
     object.place = object_info::passed_record;
@@ -252,10 +251,7 @@ bool close_one(int count, bool indexed) {
 void db_install_hooks() {
     hooks.use_network = [] { return int{use_network}; };
     hooks.host_name = [] { return host_name; };
-    hooks.close_a_file = [] {
-        close_one(1, false);
-        return 0;
-    };
+    hooks.close_a_file = [] { return close_one(1, false) ? 0 : -1; };
     hooks.io_sort_cmp_str = [](std::string_view a, std::string_view b) {
         return io_sort_cmp_str(a.data(), b.data(), static_cast<int>(a.size()), static_cast<int>(b.size()));
     };

@@ -102,7 +102,9 @@ static bool close_left(Choice is_chosen) {
 bool cisam_spare_one() {
     if (_trans_def && _trans_def->rolling_back) return false;  // it undoes them at this very moment
     bool found = false;
-    return close_left([&](int handle) { return !found && (found = cisam_nodes[handle].made); });
+    const bool closed = close_left([&](int handle) { return !found && (found = cisam_nodes[handle].made); });
+    if (closed && _trans_def) _trans_def->has_spared = true;
+    return closed;
 }
 
 static io_mode manner_of(io_mode mode) {

@@ -154,8 +154,8 @@ inline int io_refuse() {
 bool cisam_tells_log(int handle);
 // The log still knows one that has come back: whoever has opened it tells of the next close again.
 bool cisam_was_logged(int handle);
-// Where descriptors run out: closes one that the open transaction has made, which then keeps its records
-// after a rollback, too. False when there is none.
+// Where descriptors run out: closes one that the open transaction has made. A rollback then fails, since it
+// leaves that one's records. False when there is none.
 bool cisam_spare_one();
 
 // Names a key of the call, or none when its number is outside the keys given.

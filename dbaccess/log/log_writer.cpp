@@ -303,7 +303,7 @@ int tr_begin() {
         iserrno = tr_in_progress;
         return tr_abort();
     }
-    tr_half_undone = false;
+    tr_half_undone = _trans_def->has_spared = false;
     _trans_def->last_offset = _trans_def->temporary_size = 0;
     tr_records records;
     records.add(tr_rec_type::begin, tr_rec_head::size);

@@ -7,7 +7,8 @@
 // 3. The log tells of the rollback when it is complete. Where it does not, because the process died or a
 //    step failed, the transaction is undone from the log once more.
 // 4. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
-//    now. Only removed files are closed there, see cisam_close.
+//    now. Only removed files are closed there, see cisam_close, and where descriptors run out, see
+//    cisam_spare_one.
 // 5. It needs no room on the disk but what the transaction has kept for it (ISROOM).
 #include <unistd.h>
 
@@ -22,7 +23,6 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/shared_log.h"
-#include "lib/program_hooks.h"
 
 using clock_type = std::chrono::steady_clock;
 
@@ -65,6 +65,7 @@ struct walk {
     std::set<int> closed;    // handles
     std::set<int> lockless;  // handles whose files have no room for more locks: asking again would take long
     int error = 0;           // of the last step that failed
+    bool has_freed = false;  // descriptors, for this change
     std::optional<clock_type::time_point> deadline;  // of the wait for another's lock
 
     // Who has waited in vain for one change does not wait for the others.
@@ -85,11 +86,13 @@ static bool can_try_again(walk& state) {
     if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
         return state.may_wait() && (usleep(locked_pause) == 0 || errno == EINTR);
     if (iserrno != EMFILE && iserrno != ENFILE) return false;
-    return vclose() > 0 || close_a_file() == 0;
+    // Undoing opens again what the first of these closes: that helps only once.
+    return (vclose() > 0 && !std::exchange(state.has_freed, true)) || close_one(0, true);
 }
 
 // Reverses one change and returns the number that the record has then (0: none), or -1.
 static std::int32_t undo(const tr_change& change, walk& state) {
+    state.has_freed = false;
     while (reverse(change, state.lockless.contains(change.handle) ? ISUNDO : ISUNDO + ISLOCK) != 0)
         if (iserrno == ISERR_NO_SPACE ? !state.lockless.insert(change.handle).second : !can_try_again(state))
             return -1;
@@ -205,7 +208,7 @@ static int walk_back() {
         _trans_def->last_length = static_cast<std::int16_t>(get(record.data(), tr_rec_head::previous_length));
         if (what == step::finished) break;
     }
-    return state.error;
+    return state.error == 0 && _trans_def->has_spared ? EMFILE : state.error;
 }
 
 // One record's new number is often another's old one, so all of them go to a negative number first, which no

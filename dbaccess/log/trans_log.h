@@ -201,6 +201,7 @@ struct trans_def {
     std::shared_ptr<shared_log> shared;  // a permanent log; `fd` is its descriptor
     std::uint64_t temporary_size = 0;
     bool rolling_back = false;
+    bool has_spared = false;  // see cisam_spare_one
     bool temporary = false;  // a private log, good for the transaction that is open
     std::int32_t serial = 0;
     std::vector<tr_moved_record> moved;

@@ -186,8 +186,8 @@ static int undo_everywhere() {
     const int servers = io_net_rollback();
     const int server_error = iserrno;
     // A server that has rolled back already has no transaction left; one that was lost rolls back by itself.
-    const bool step_failed =
-        server_error == EIO || (server_error >= ISERR_DUPLICATE && server_error != tr_no_transaction);
+    const bool step_failed = server_error == EIO || server_error == EMFILE ||
+                             (server_error >= ISERR_DUPLICATE && server_error != tr_no_transaction);
     if (servers != 0 && step_failed) tr_half_undone = true;
     iserrno = result == 0 && servers != 0 ? server_error : error;
     return result != 0 ? result : servers;
