@@ -112,6 +112,23 @@ TEST_F(closing, a_log_that_the_control_file_names_gets_the_descriptors_of_files)
     EXPECT_EQ(record_types("log"), "FO IN FO IN FO IN FO IN ");
 }
 
+TEST_F(closing, a_locked_folder_keeps_its_files_though_no_descriptor_is_left_to_read_about_the_lock) {
+    std::filesystem::create_directory("data");
+    test_program program({"data/cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    close_file(customers, false);
+    std::ofstream("data/.zor_db") << "locked=Recovery";
+    int result;
+    {
+        const few_descriptors none(0);
+        result = remove_file(customers);
+    }
+    EXPECT_EQ(result, -1);
+    EXPECT_EQ(iserrno, EMFILE);
+    EXPECT_TRUE(std::filesystem::exists("data/cust.dat"));
+}
+
 TEST_F(closing, a_file_that_has_grown_gets_a_descriptor_to_be_read_on) {
     const auto work = [](int first, int records) {
         test_program program({"a"});

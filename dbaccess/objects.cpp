@@ -14,6 +14,7 @@
 #include "dbaccess/running_loops.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -58,10 +59,6 @@ static std::string without_links(const std::string& name, std::string_view exten
     return found.ends_with(extension) ? found.substr(0, found.size() - extension.size()) : found;
 }
 
-static const char* extension_of(const object_info& object) {
-    return object.layout.file_type == 'I' ? ".idx" : "";
-}
-
 std::string file_identity(const object_info& object) {
     std::string name = vername(object);
     const bool is_local_name = name.starts_with(':');
@@ -72,7 +69,7 @@ std::string file_identity(const object_info& object) {
         name = *path;
     else if (use_network > 0 && !is_local_name && !(object.o_flags & ob_local))
         server = 0;
-    if (server < 0) return without_links(name, extension_of(object));
+    if (server < 0) return without_links(name, extension_of(object.layout.file_type));
     return std::to_string(server) + ':' + std::filesystem::path(name).lexically_normal().string();
 }
 
@@ -347,19 +344,17 @@ static folder_rule find_folder_rule(object_info& object, std::uint32_t flags) {
         return folder_rule::none;
     const std::string path = vername_server(object);
     if (object.state == 'M' || path.empty() || !is_local(object)) return folder_rule::none;
-    folder_rule rule = folder_rule::none;
-    with_descriptors(object, 1, [&] {
-        rule = rule_beside(path, extension_of(object));
-        return rule == folder_rule::unknown ? io_fail(EMFILE) : 0;
+    return rule_beside(path, object.layout.file_type, [&] {
+        const scoped_value in_use(object.busy, true);
+        return close_one(1, object.state == 'I');
     });
-    return rule;
 }
 
 int check_folder(object_info& object) {
-    if (object.state == 'M') return 0;
-    if (object.folder == folder_rule::locked) return refuse_locked();
-    if (object.folder == folder_rule::other_log)
-        tell_missing_in_log(vername_server(object), extension_of(object));
+    if (object.state == 'M' || object.folder == folder_rule::none) return 0;
+    if (object.folder == folder_rule::unknown) object.folder = find_folder_rule(object, object.o_flags);
+    const int error = refusal_beside(object.folder, vername_server(object), object.layout.file_type);
+    if (error != 0) return io_fail(errno = error);
     object.folder = folder_rule::none;
     return 0;
 }
@@ -385,8 +380,11 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
     if (new_temporary && object.layout.file_type == 'I') object.state = 'M';
     file_type_driver(object);
     object.folder = find_folder_rule(object, flags);
-    const bool is_locked = object.folder == folder_rule::locked, refused = is_locked && (flags & open_create);
-    if (refused) errno = iserrno = err_creation_refused;
+    const bool is_locked = object.folder == folder_rule::locked;
+    const bool is_unknown = object.folder == folder_rule::unknown;
+    const bool refused =
+        (is_locked && (flags & open_create)) || (is_unknown && (flags & (open_create | open_create_missing)));
+    if (refused) errno = iserrno = is_unknown ? EMFILE : err_creation_refused;
     // Not noted in the object: its next open may find another directory, or this one unlocked.
     if (_db_locked || is_locked) flags = (flags & ~open_create_missing) | open_read_only;
     if (refused || open_named(object, flags, needs_name) < 0)

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <set>
 
+#include "dbaccess/error_numbers.h"
 #include "dbaccess/log/control_file.h"
 #include "dbaccess/log/trans_log.h"
 #include "lib/site/error_log.h"
@@ -14,15 +15,20 @@
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"
 
-// With its last slash; empty for the current one.
-static std::string folder_of(const std::string& path, const char* extension) {
-    std::string file = path + extension;
+// The file that others know, without its extension.
+static std::string real_path(const std::string& path, char file_type) {
+    const std::string_view extension = extension_of(file_type);
+    const std::string file = path + std::string(extension);
     struct stat name;
-    if (lstat(file.c_str(), &name) == 0 && S_ISLNK(name.st_mode)) {
-        std::error_code failure;
-        const std::string found = std::filesystem::canonical(file, failure);
-        if (!failure) file = found;
-    }
+    if (lstat(file.c_str(), &name) != 0 || !S_ISLNK(name.st_mode)) return path;
+    std::error_code failure;
+    const std::string found = std::filesystem::canonical(file, failure);
+    if (failure) return path;
+    return found.ends_with(extension) ? found.substr(0, found.size() - extension.size()) : found;
+}
+
+// With its last slash; empty for the current one.
+static std::string folder_of(const std::string& file) {
     return file.substr(0, file.rfind('/') + 1);
 }
 
@@ -45,12 +51,18 @@ static bool is_written_here(const std::string& log) {
            (stat(own.c_str(), &ours) == 0 && stat(log.c_str(), &theirs) == 0 && is_same_file(ours, theirs));
 }
 
-folder_rule rule_beside(const std::string& path, const char* extension) {
-    const std::string folder = folder_of(path, extension);
+static std::string log_in(const std::string& folder, const control_settings& settings) {
+    return settings.log.starts_with('/') ? settings.log : folder + settings.log;
+}
+
+folder_rule rule_beside(const std::string& path, char file_type, const std::function<bool()>& free_one) {
+    const std::string folder = folder_of(real_path(path, file_type));
     if (folder.empty()) return folder_rule::none;
     control_settings settings;
     struct stat file, place, own;
-    const int error = read_control_settings(folder + zor_db_file, settings, file);
+    int error;
+    do error = read_control_settings(folder + zor_db_file, settings, file);
+    while ((error == EMFILE || error == ENFILE) && free_one && free_one());
     if (error == EMFILE || error == ENFILE) return folder_rule::unknown;
     if (error != 0) return folder_rule::none;  // also where it is closed to this user: he works so today
     if (stat(folder.c_str(), &place) != 0 || !speaks_for(file, place)) return folder_rule::none;
@@ -58,18 +70,24 @@ folder_rule rule_beside(const std::string& path, const char* extension) {
     if (settings.lock != 0 && (settings.user.empty() || settings.user != user_name))
         return folder_rule::locked;
     if (!settings.logging || settings.log.empty()) return folder_rule::none;
-    const std::string log = settings.log.starts_with('/') ? settings.log : folder + settings.log;
-    return is_written_here(log) ? folder_rule::none : folder_rule::other_log;
+    return is_written_here(log_in(folder, settings)) ? folder_rule::none : folder_rule::other_log;
 }
 
-void tell_missing_in_log(const std::string& path, const char* extension) {
+static void tell_missing_in_log(const std::string& path, char file_type) {
     static std::set<std::string> told;
     std::error_code failure;
-    const std::string folder = std::filesystem::weakly_canonical(folder_of(path, extension), failure);
+    const std::string file = std::filesystem::weakly_canonical(real_path(path, file_type), failure);
+    const std::string folder = folder_of(file);
     if (!told.insert(folder).second) return;
     error_log log;
     log.add(get_utab_entry(tab_rec).program, "USER    : " + user_name + "\nThis program changes '" + path +
                                                  "', and the log of '" + folder +
                                                  "' doesn't get it:\nit works in '" + current_directory() +
                                                  "', where no " + zor_db_file + " names that log.");
+}
+
+int refusal_beside(folder_rule rule, const std::string& path, char file_type) {
+    if (rule == folder_rule::unknown) return EMFILE;
+    if (rule == folder_rule::other_log) tell_missing_in_log(path, file_type);
+    return rule == folder_rule::locked ? err_change_refused : 0;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 enum class folder_rule : std::uint8_t {
@@ -12,10 +13,15 @@ enum class folder_rule : std::uint8_t {
     unknown     // for lack of descriptors: try again
 };
 
-// Looked up for each file that is opened to be changed. A path without folder leads into another one only if
-// it is a link; `extension` is what the driver adds to it.
-folder_rule rule_beside(const std::string& path, const char* extension = "");
+// What the driver adds to a path.
+inline const char* extension_of(char file_type) {
+    return file_type == 'I' ? ".idx" : "";
+}
 
-// Changes that no other log gets are made, since whole firms may work so. But lib/error.log tells it: once
-// for each folder and run.
-void tell_missing_in_log(const std::string& path, const char* extension = "");
+// Looked up for each file that is opened to be changed. A path without folder leads into another one only if
+// it is a link. `free_one` gives up a descriptor for the control file; false when there is none.
+folder_rule rule_beside(const std::string& path, char file_type, const std::function<bool()>& free_one = {});
+
+// Before the file is changed: 0, or the error number of the refusal. Changes that no other log gets are made,
+// since whole firms may work so. But lib/error.log tells it: once for each folder and run.
+int refusal_beside(folder_rule rule, const std::string& path, char file_type);

@@ -114,10 +114,8 @@ bool record_writer::open_in_place(io_mode mode) {
 
 bool record_writer::may_change() const {
     if (_db_locked || !target.is_local()) return !_db_locked;
-    const char* const extension = layout.file_type == 'I' ? ".idx" : "";
-    const folder_rule rule = rule_beside(target.path(), extension);
-    if (rule == folder_rule::other_log) tell_missing_in_log(target.path(), extension);
-    return rule != folder_rule::locked;
+    const folder_rule rule = rule_beside(target.path(), layout.file_type);
+    return refusal_beside(rule, target.path(), layout.file_type) == 0;
 }
 
 bool record_writer::open_to_add() {

@@ -100,26 +100,18 @@ static std::string get_path(std::string_view name) {
 
 // --- files
 
-static const char* extension_of(char file_type) {
-    return file_type == 'I' ? ".idx" : "";
-}
-
-static folder_rule find_folder_rule(const std::string& path, char file_type) {
-    folder_rule rule;
-    do rule = rule_beside(path, extension_of(file_type));
-    while (rule == folder_rule::unknown && cisam_spare_one());
-    return rule;
+static bool free_descriptor() {
+    return vclose() > 0 || cisam_spare_one();
 }
 
 // A change of the whole file. The session's temporary files are no part of the database.
 static bool is_refused_by_lock(const std::string& path, char file_type, reply& to) {
     const std::string own = private_tmp_dir();
     if (!own.empty() && path.substr(0, path.rfind('/')) == own) return false;
-    const folder_rule rule = _db_locked != 0 ? folder_rule::locked : find_folder_rule(path, file_type);
-    if (rule == folder_rule::other_log) tell_missing_in_log(path, extension_of(file_type));
-    if (rule != folder_rule::locked) return false;
-    to.error = err_change_refused;
-    return true;
+    const folder_rule rule =
+        _db_locked != 0 ? folder_rule::locked : rule_beside(path, file_type, free_descriptor);
+    to.error = refusal_beside(rule, path, file_type);
+    return to.error != 0;
 }
 
 static bool is_sound(const is_key_desc& key, int length) {
@@ -169,7 +161,7 @@ static void serve_open(const request& from, reply& to) {
     }
     file.name = get_path(name);
     if ((from.mode & mode_create) && is_refused_by_lock(file.name, file.type, to)) return;
-    if (!(from.mode & mode_read_only)) file.folder = find_folder_rule(file.name, file.type);
+    if (!(from.mode & mode_read_only)) file.folder = rule_beside(file.name, file.type, free_descriptor);
     const io_call call{.op = io_op::open,
                        .mode = static_cast<io_mode>(from.mode & 0xFFFF),
                        .path = file.name,
@@ -177,7 +169,7 @@ static void serve_open(const request& from, reply& to) {
                        .keys = file.keys,
                        .key = from.key};
     do file.handle = file.driver(call);
-    while (file.handle < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && cisam_spare_one());
+    while (file.handle < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && free_descriptor());
     if (file.handle < 0) return;
     file.logged = file.type == 'I' && cisam_was_logged(file.handle);
     if (from.mode & mode_create) mark_old_files();
@@ -269,11 +261,10 @@ static void serve_read(const server_file& file, const request& from, reply& to) 
 // --- changes
 
 static bool may_change(server_file& file, reply& to) {
-    if (_db_locked != 0 || file.folder == folder_rule::locked) {
-        to.error = err_change_refused;
-        return false;
-    }
-    if (file.folder == folder_rule::other_log) tell_missing_in_log(file.name, extension_of(file.type));
+    if (file.folder == folder_rule::unknown) file.folder = rule_beside(file.name, file.type, free_descriptor);
+    const folder_rule rule = _db_locked != 0 ? folder_rule::locked : file.folder;
+    if (rule != folder_rule::none) to.error = refusal_beside(rule, file.name, file.type);
+    if (to.error != 0) return false;
     file.folder = folder_rule::none;
     if (!tr_permanent() || file.logged) return true;
     if (tr_fopen(file.handle, file.name, file.type) != 0) return false;
