@@ -250,6 +250,17 @@ static int open_once(trans_def& log) {
     return error;
 }
 
+int tr_tell_other_log(trans_def& other, tr_records& records) {
+    int error = open_once(other);
+    if (error == 0) {
+        tr_turn turn(other);
+        error = turn.take();
+        if (error == 0) error = turn.write(records);
+    }
+    if (other.shared) other.shared->close();
+    return error;
+}
+
 int tr_log_open() {
     if (!_trans_def || _trans_def->fd >= 0 || tr_is_open()) {
         trans_errno = 0;

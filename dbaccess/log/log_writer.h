@@ -77,6 +77,8 @@ class tr_patience {
 enum class tr_writing { record, end };
 // Writes records that belong to no change; -1 with `iserrno` and no further consequence.
 int wr_tr_head(tr_records& records, tr_writing what = tr_writing::record);
+// Writes one into a log that isn't this process's own: 0 or a system error. Waits for nobody.
+int tr_tell_other_log(trans_def& other, tr_records& records);
 int tr_refused(int reason);          // -1 with error 121
 extern std::int32_t trans_holder;    // the process that had the log when `trans_errno` is EBUSY; 0: unknown
 void tr_end_temporary();             // the next transaction writes over a log that isn't long

@@ -9,7 +9,7 @@
 
 #include "dbaccess/error_numbers.h"
 #include "dbaccess/log/control_file.h"
-#include "dbaccess/log/trans_log.h"
+#include "dbaccess/log/log_writer.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -73,11 +73,27 @@ folder_rule rule_beside(const std::string& path, char file_type, const std::func
     return is_written_here(log_in(folder, settings)) ? folder_rule::none : folder_rule::other_log;
 }
 
+// A restore from that log then tells what it lacks. Not everybody may write there.
+static void mark_in_log(const std::string& file, const std::string& folder) {
+    control_settings settings;
+    log_namer namer{folder + zor_db_file};
+    if (read_control_settings(namer.path, settings, namer.file) != 0 ||
+        stat(folder.c_str(), &namer.folder) != 0)
+        return;
+    const auto log = new_trans_def(log_in(folder, settings));
+    log->namer = std::move(namer);
+    tr_records mark;
+    put(mark.add_with_path(tr_rec_type::filler, tr_rec_head::size, file), tr_rec_head::by_recovery,
+        tr_changes_unlogged);
+    tr_tell_other_log(*log, mark);
+}
+
 static void tell_missing_in_log(const std::string& path, char file_type) {
-    static std::set<std::string> told;
+    static std::set<std::string> marked, told;
     std::error_code failure;
     const std::string file = std::filesystem::weakly_canonical(real_path(path, file_type), failure);
     const std::string folder = folder_of(file);
+    if (marked.insert(file).second) mark_in_log(file, folder);
     if (!told.insert(folder).second) return;
     error_log log;
     log.add(get_utab_entry(tab_rec).program, "USER    : " + user_name + "\nThis program changes '" + path +

@@ -25,7 +25,7 @@ struct tr_rec_head {
     static constexpr be16_at pid{4};
     static constexpr be16_at uid{6};
     static constexpr be32_at time{8};
-    static constexpr byte_at by_recovery{12};  // 1 in an RW or CP that is not the writer's own
+    static constexpr byte_at by_recovery{12};  // 1 in an RW or CP that is not the writer's own; see below
     static constexpr be16_at pid_high{13};
     static constexpr byte_at previous_high{
         15};  // offset of the transaction's record before this one, 40 bits
@@ -33,6 +33,9 @@ struct tr_rec_head {
     static constexpr be16_at previous_length{20};  // 0: not part of a transaction
     static constexpr int size = 22;
 };
+// There in a CP with a path behind its head: from here on its writer has changed that file, and the log
+// doesn't get it.
+inline constexpr std::uint8_t tr_changes_unlogged = 2;
 struct tr_file_record {  // opens and closes
     static constexpr be16_at handle{22};
     static constexpr int path = 24;  // ends in a zero byte

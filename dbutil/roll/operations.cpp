@@ -126,6 +126,14 @@ void redo_renumbering(const log_record& record, roll_file& file) {
     tr_map_recno(file, to, here);
 }
 
+void report_unlogged(const log_record& record) {
+    roll_file& file = add_fl(record.path(), file_kind::indexed);
+    if (file.state == file_state::ignored) return;
+    run_log("*** Changes of '%s' by pid %u are missing in this log: it worked in another directory\n\n",
+            file.path.c_str(), record.pid());
+    count_failure(file, op_update);
+}
+
 // --- files
 
 static int erase_once(const roll_file& file) {

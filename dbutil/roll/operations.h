@@ -8,6 +8,7 @@
 // IN DE UP UR, TI TU, CI DI; the file is null when the handle is unknown.
 void redo_change(const log_record& record, const session_file* open, untold_undo& dead);
 void redo_renumbering(const log_record& record, roll_file& file);  // MR
+void report_unlogged(const log_record& record);                    // a CP that tells of missing changes
 void rf_build(const log_record& record, roll_file& file);          // BU TB
 void rem_file(roll_file& file);                                    // ER TE
 

@@ -21,3 +21,15 @@ cd "$work/copy"
 zorroll -Fsd "$(cd ../data && pwd -P)" || { cat zorroll.log; exit 1; }
 ls ./*.dat
 diff -r -x '*.idx' -x '*.lok' -x .zor_db -x zorroll.log ../data .
+
+# What a program that works in another directory changes is missing there, and a restore says so.
+cat > "$work/programs/late.spl" <<'end'
+FIELD k PIC 9
+OBJECT late TYPE INDEXED FILE "../data/late" RECORD k END-RECORD KEY IS k UNIQUE
+PROCEDURE main OPEN late CREATE PERMANENT INSERT late END-PROCEDURE
+end
+(cd "$work/programs" && zorcmp -ln late && zorspl -b late)
+status=0
+zorroll -Fsd "$(cd ../data && pwd -P)" || status=$?
+[ $status = 1 ]
+grep "^\*\*\* Changes of '.*/copy/late' by pid .* are missing in this log" zorroll.log
