@@ -57,7 +57,8 @@ static int wake_pipe[2] = {-1, -1};
 static std::string held;  // bytes of a sequence that was no key, returned one by one
 
 // One byte from standard input; -1 at its end, after an error, a wake-up (EINTR) or when the time is over
-// (ETIMEDOUT). Bytes are taken one at a time, so that what is typed ahead is left for a child program.
+// (ETIMEDOUT). Where no terminal says otherwise, a line ends with Enter. Bytes are taken one at a time, so
+// that what is typed ahead is left for a child program.
 static int _getchar(milliseconds limit = for_ever) {
     auto end = clock_type::now() + limit;
     for (;;) {
@@ -76,7 +77,7 @@ static int _getchar(milliseconds limit = for_ever) {
         ssize_t count = read(STDIN_FILENO, &byte, 1);
         if (count == 1) {
             bool was_mapped = _typed_before > 0 && _typed_before--;
-            return was_mapped && byte == '\n' ? '\r' : byte;
+            return byte == '\n' && (was_mapped || !isatty(STDIN_FILENO)) ? '\r' : byte;
         }
         if (count == 0 || errno != EAGAIN) return -1;
     }

@@ -33,3 +33,6 @@ status=0
 zorroll -Fsd "$(cd ../data && pwd -P)" || status=$?
 [ $status = 1 ]
 grep "^\*\*\* Changes of '.*/copy/late' by pid .* are missing in this log" zorroll.log
+
+# Its answers may come from a pipe.
+yes | TERM=vt100 timeout 60 zorroll -b > "$work/output"
