@@ -17,9 +17,11 @@
 #include "dbutil/roll/databases.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
+#include "display/process/notifications.h"
 #include "lib/descriptor.h"
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -104,6 +106,26 @@ void close_a_data_file() {
         write_statistics();
         abort_run("Error in close_a_file - files not releasing");
     }
+}
+
+static bool lacks_room(int error) {
+    return error == ISERR_NO_SPACE || error == ENOSPC || error == EDQUOT;
+}
+
+int with_room(const std::function<int()>& call) {
+    int error = with_descriptors(call);
+    if (!options.master || !lacks_room(error)) return error;
+    constexpr char text[] = "The disk is full: mirroring waits for room";
+    error_log().add(options.program, text);
+    run_log("%s\n", text);
+    show_mirror_state("Disk full");
+    while (lacks_room(error)) {
+        sleep(1);
+        serve_signals();
+        error = with_descriptors(call);
+    }
+    show_mirror_state("");
+    return error;
 }
 
 // Logs, control files and child programs need descriptors too, at moments when none can be made free.
@@ -202,7 +224,7 @@ bool open_data_file(roll_file& file) {
 
 template <typename Call>
 static int kit_call(Call call) {
-    return with_descriptors([&] { return call() == 0 ? 0 : iserrno; });
+    return with_room([&] { return call() == 0 ? 0 : iserrno; });
 }
 
 int isam_insert(roll_file& file, std::int32_t& number, const_bytes record) {

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -66,6 +67,9 @@ int with_descriptors(Call call) {
     while ((error = call()) != 0 && lacks_descriptors(error)) close_a_data_file();
     return error;
 }
+
+// The same. A mirror also waits until its disk has room: what it left out would be missing for good.
+int with_room(const std::function<int()>& call);
 
 // Records of an open indexed file, by their numbers here: 0 or an error number. An insert takes the number if
 // that is free, and tells which it took.

@@ -14,6 +14,7 @@
 #include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_proof.h"
+#include "dbutil/roll/data_files.h"
 #include "dbutil/roll/log_records.h"
 #include "dbutil/roll/log_shipping.h"
 #include "dbutil/roll/options.h"
@@ -181,8 +182,10 @@ static fetched await_record(shared_log& log, std::uint64_t end, bool after_end_m
 }
 
 static void append_record(shared_log& log, std::uint64_t end) {
-    const int error = as_owner(log, [&] {
-        return log.end() == end ? log.append(record) : EILSEQ;  // somebody else has written it
+    const int error = with_room([&] {
+        return as_owner(log, [&] {
+            return log.end() == end ? log.append(record) : EILSEQ;  // somebody else has written it
+        });
     });
     if (error != 0) abort_run(text_format("FATAL: error %d encountered writing to log file", error));
 }

@@ -79,7 +79,10 @@ static int write_bytes(const log_record& record, const session_file& open) {
     const int file = open.file->descriptor;
     const off_t place = is_line ? lseek(file, 0, SEEK_END)
                                 : lseek(file, get(record.head(), tr_image_record::number), SEEK_SET);
-    return place >= 0 && write_all(file, data) ? 0 : errno;
+    if (place >= 0 && write_all(file, data)) return 0;
+    const int error = errno;
+    if (is_line && place >= 0 && ftruncate(file, place) != 0) return errno;  // another try writes all of it
+    return error;
 }
 
 static void rf_index(const log_record& record, roll_file& file) {
@@ -102,8 +105,9 @@ void redo_change(const log_record& record, const session_file* open, untold_undo
     if (operation != op_create) count_attempt(file, operation);
     if (!open_data_file(file)) return count_failure(file, operation);
     if (operation == op_create) return rf_index(record, file);
-    if (const int error =
-            file.kind == file_kind::plain ? write_bytes(record, *open) : redo_record(record, file, dead))
+    const bool is_plain = file.kind == file_kind::plain;
+    if (const int error = is_plain ? with_room([&] { return write_bytes(record, *open); })
+                                   : redo_record(record, file, dead))
         report_failure(file, operation, record.number(), error, record.after());
 }
 
@@ -193,7 +197,7 @@ void rf_build(const log_record& record, roll_file& file) {
     close_data_file(file);
     tr_free_recnos(file);
     int error = is_more_open(file, record.mode()) ? erase_data_file(file) : 0;
-    if (error == 0) error = with_descriptors([&] { return build_once(record, file); });
+    if (error == 0) error = with_room([&] { return build_once(record, file); });
     file.state = error == 0 ? file_state::active : file_state::failed;
     if (error == 0) return give_to(file, record.uid());
     count_failure(file, op_create);

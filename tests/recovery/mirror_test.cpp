@@ -108,19 +108,20 @@ struct mirror : logged_firm {
         std::ofstream(other + "/passwd") << "root:x:0:0::" << other << ":/bin/sh\n";
         write_secret(other + user_key_file, master_address + (' ' + key) + '\n');
     }
-    std::vector<std::string> mirror_command() const {
-        return {"nsenter",
-                "-n",
-                "-t",
-                std::to_string(machine),
-                "unshare",
-                "-m",
-                "sh",
-                "-c",
-                "cd " + other +
-                    " && for f in data neighbour logs talven; do mount --bind $f ../$f; done && " +
-                    "mount --bind passwd /etc/passwd && cd ../data && exec " zorroll_path " -m " +
-                    master_address};
+    // `start` and `end` are for the shell, in the folder that has the other machine's.
+    std::vector<std::string> mirror_command(const std::string& start = "cd ../data && exec ",
+                                            const std::string& end = "") const {
+        return {
+            "nsenter",
+            "-n",
+            "-t",
+            std::to_string(machine),
+            "unshare",
+            "-m",
+            "sh",
+            "-c",
+            "cd " + other + " && for f in data neighbour logs talven; do mount --bind $f ../$f; done && " +
+                "mount --bind passwd /etc/passwd && " + start + zorroll_path " -m " + master_address + end};
     }
     void work(long count) {
         const pid_t one = start_program([&] { return ledgers(data).work(count, count); });
@@ -185,6 +186,34 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     again.type("n\r");
     EXPECT_EQ(acknowledge_last(again, "Mirroring finished!"), 1);
     EXPECT_TRUE(has_same_files());
+}
+
+TEST_F(mirror, waits_while_its_disk_is_full) {
+    set_up_other_machine();
+    terminal user(mirror_command(R"(
+        mount -t tmpfs -o size=20m none ../data && cp -a data/. ../data
+        (until [ -e fill ]; do sleep 0.1; done; dd if=/dev/zero of=../data/filler; touch filled
+         until [ -e clear ]; do sleep 0.1; done; rm ../data/filler) 2> /dev/null &
+        cd ../data; )",
+                                 "; cp -a . " + other + "/data"));
+    const auto tell = [&](const char* what) { std::ofstream(other + '/' + what); };
+    confirm(user);
+    user.wait_for("Catching Up");
+    ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);
+    work(20);
+    wait_until_caught_up(user);
+    tell("fill");
+    user.wait_until([&] { return fs::exists(other + "/filled"); }, "a full disk");
+    work(200);
+    user.wait_for("Disk full");
+    tell("clear");
+    wait_until_caught_up(user);
+    stop_daemon();
+    user.wait_for("Enter Y to re-connect, or N to abort");
+    user.type("n\r");
+    acknowledge_last(user, "Mirroring finished!");
+    EXPECT_TRUE(has_same_files());
+    EXPECT_HOLDS(file_text(other + "/talven/lib/error.log"), "The disk is full: mirroring waits for room");
 }
 
 TEST_F(mirror, does_not_go_on_from_a_log_that_is_not_the_masters) {
