@@ -125,6 +125,27 @@ END
     check "another record under the number of the one read: $start" "$(run replaced)" '10011 10011 9'
 done
 
+# The last piece is sold once: both read it before one of them writes.
+program selling <<'END'
+#include "files.inc"
+PROCEDURE main
+  GET stockf KEY IS 1
+  COMMAND "sh" NO-REFRESH PARAMETERS "-c" "touch read.$PPID; while [ $(ls read.* | wc -l) -lt 2 ]; do sleep 0.01; done"
+  SET n = n - 1
+  UPDATE stockf NO-WARNINGS ON ERROR MESSAGE str(file-status) EXIT END-ON
+  MESSAGE "sold"
+END-PROCEDURE
+END
+program shelf <<'END'
+#include "files.inc"
+PROCEDURE main OPEN stockf TRUNCATE PERMANENT SET k = 1 SET n = 1 INSERT stockf END-PROCEDURE
+END
+run shelf
+run selling > sale1 &
+run selling > sale2 &
+wait
+check 'two sales of the last piece' "$(sort sale1 sale2 | xargs)" '10011 sold'
+
 cat > dated.inc <<'END'
 FIELD k PIC 99  FIELD g PIC 9  FIELD d PIC 99
 OBJECT dated TYPE INDEXED FILE "dated" RECORD k g d END-RECORD KEY k UNIQUE KEY IS g d

@@ -175,10 +175,11 @@ TEST_F(plain_files, who_has_read_to_the_end_reads_on_at_the_first_record_that_co
     const int reader = open(io_cisam_dat);
     for (const char* answer : {"one ", "110", "110"})
         EXPECT_EQ(read(io_cisam_dat, reader, mode_next), answer);
-    add("two \nlast\n");
+    add("two \ngoneXlast\n");  // one is deleted
     for (const char* answer : {"two ", "last", "110"})
         EXPECT_EQ(read(io_cisam_dat, reader, mode_next), answer);
     EXPECT_EQ(read(io_cisam_dat, reader, mode_previous), "last");
+    EXPECT_EQ(read(io_cisam_dat, reader, mode_previous), "two ");
 }
 
 TEST_F(plain_files, who_waits_at_the_end_misses_nothing_that_others_append) {

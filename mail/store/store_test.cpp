@@ -490,7 +490,7 @@ TEST_F(mail_store, the_pick_lists_are_sorted_and_hold_no_lock_files) {
     std::string names;
     for (const pick_entry& entry : user_name_list) names += entry.name + (entry.selected ? "* " : " ");
     EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 x@y.org* nobody* ");
-    EXPECT_EQ(get_full_name("anna") + get_full_name("ann"), "annabelann");
+    EXPECT_EQ(get_full_name("annabe") + get_full_name("ann"), "annabelann");
     put(root + "lib/zoruser", "rootling\n");
     EXPECT_EQ(get_full_name("root"), "root");
 }

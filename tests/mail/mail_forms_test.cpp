@@ -50,6 +50,19 @@ TEST(recipient_prompt, the_pick_list_pages_finds_names_and_shows_a_lists_members
     ann.wait_for("Send mail to carl (Carl Cooper)");
 }
 
+TEST(recipient_prompt, the_members_of_all_marked_lists_get_the_mail) {
+    mail_site site;
+    store(site.notes("ann") / "Lours", "bob\n");
+    store(site.installation / "diary/Lothers", "carl\n");
+    user_terminal ann(site, "ann", {"zormail", "-s"});
+    ann.answer("Send mail to", f2);
+    ann.answer("ours (L)", "oth\rour\r" + f4);
+    write_and_send(ann);
+    EXPECT_EQ(ann.wait_for_end(), 0);
+    EXPECT_TRUE(has_mail(site, "bob"));
+    EXPECT_TRUE(has_mail(site, "carl"));
+}
+
 TEST(defaults_form, a_folder_serves_one_purpose_and_is_made_when_asked) {
     mail_site site;
     mail_desk ann(site, "ann");

@@ -129,7 +129,7 @@ TEST_F(print_screens, actions_in_the_list_hit_the_chosen_reports_with_and_withou
     clerk user(command({}));
     user.open_list();
     user.wait_for_rows("b|c|e|f|");
-    user.type("t" + keys::up + keys::up + "t");
+    user.type(keys::up + "t" + keys::up + "tt" + keys::up + keys::up + "t");  // e only for a moment
     user.wait_for_rows("b|2c|e|1f|");
     user.step("p", "Print all tagged reports");
     user.step(enter, "Remove all tagged reports ?");
@@ -443,11 +443,18 @@ TEST_F(print_screens, who_gets_only_one_report_can_remove_none) {
 
 TEST_F(print_screens, nobody_is_asked_to_remove_a_report_that_was_not_printed) {
     text_report(1, ' ', "Bill");
-    stand_in("spooler", "exit 3");
+    run("printf '%-30s%-50s' laser CHEQUE | tr ' ' '\\0' > ../lib/formtype");
     clerk user(command({"#P1"}));
     user.wait_for("Print/spool the report");
     user.step("o", "TALVEN Printers");
-    user.step("la" + enter, "Error printing file (status 3)");
+    user.step("la" + enter, "Is the correct stationery in the printer");
+    user.step(cancel, "Error in print setup of");
+    user.close(enter, "Error in print setup of");
+    EXPECT_EQ(contents("jobs"), "");
+    stand_in("spooler", "exit 3");
+    user.step("o", "TALVEN Printers");
+    user.step("la" + enter, "Is the correct stationery in the printer");
+    user.step("y" + enter, "Error printing file (status 3)");
     user.close(enter, "Error printing file");
     user.step("s", "Page 1.1");
     EXPECT_EQ(states(), "#P1 ");
