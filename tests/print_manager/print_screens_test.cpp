@@ -435,7 +435,7 @@ TEST_F(print_screens, who_gets_only_one_report_can_remove_none) {
     user.wait_for("Print/spool the report");
     for (const char* shown : {"Print", "Show", "Correct", "Xtra"})
         EXPECT_GE(user.find(shown).row, 0) << shown;
-    for (const char* hidden : {"Remove", "Flag", "List", "Other"})
+    for (const char* hidden : {"Remove", "Flag", "List", "Other", "Window"})
         EXPECT_LT(user.find(hidden).row, 0) << hidden;
     user.step("x", "Extra Menu Options");
     EXPECT_LT(user.find("Remove").row, 0) << user.screen();

@@ -27,6 +27,9 @@ TEST_F(sql_server, speaks_these_bytes_and_leaves_sessions_alone_when_stopped) {
     wait_until([] { return !odbc_client(test_port).is_connected(); });
     exchange(fetch + fetch + fetch, "\0\0\0\0\0\x08\0\2Baker "s + end + end);
     exchange("\0\x0b\0\0\0\0\0\2\0\0\0\0"s, "\xff\xff\0\0\0\0\0\0\0\0\0\0"s);
+
+    shell("setsid -w sh -c 'zordbc -p 27040; kill -HUP 0'");  // the terminal of who starts it hangs up
+    log_in();
 }
 
 TEST_F(sql_server, refuses_bad_command_lines) {
