@@ -41,9 +41,9 @@ static bool has_odd_commas(std::string_view text) {
 
 // A value that is not what its type asks for becomes the empty value. So does the very first moment.
 static double read_moment(std::string_view text, column_type type, bool& is_good) {
-    const std::int64_t value = type == column_type::date   ? checkdate(text)
+    const std::int64_t value = type == column_type::date   ? checkdate(text, date_writer::program)
                                : type == column_type::time ? checktime(text)
-                                                           : check_date_time(text);
+                                                           : check_date_time(text, date_writer::program);
     is_good = !(is_date_or_time(type) ? value < 0 : value >= -10 && value <= -1) &&
               (value != 0 || text.find_first_of("123456789") == text.npos);
     if (!is_good || value == 0) return 0;
@@ -190,6 +190,7 @@ static std::string_view value_text(const object_field& field, const std::uint8_t
         double value = 0;
         get_val(at, field.desc, value);
         if (is_number(field)) return room = external_number(value, decimals(field.desc));
+        is_external_field = true;
         text = room = fmt_val(value, field.desc, field.type);
     }
     text = text.substr(0, text.find('\0'));

@@ -1,5 +1,7 @@
 #include "dbaccess/layouts.h"
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "lib/values/dates.h"
 #include "tests/support/test_program.h"
 
@@ -24,9 +26,14 @@ TEST(layouts, lines_and_records_turn_into_each_other) {
     dec_point = ',';
     date_sep = '/';
     date_format = '1';
+    const scoped_value months(
+        monthnames, {"jan", "f", "maaliskuu", "a", "mai", "juin", "juillet", "a", "s", "o", "marraskuu", "d"});
     const line_case cases[] = {
         {'|', "cup|12.50|24/12/1999|3|4", "cup|12.50|24-DEC-1999|3|4"},
         {'|', "cup||31/02/1999", "cup|0.00||0|0"},
+        {'|', "cup||05-JUL-1999", "cup|0.00|05-JUL-1999|0|0"},
+        {'|', "cup||05-MAR-1999", "cup|0.00|05-MARCH-1999|0|0"},
+        {'|', "cup||05-jui-1999", "cup|0.00||0|0"},  // June or July
         {' ', "cup   12.50 24/12/1999 3  4", "cup 12.50 24-DEC-1999 3 4"},
         {',', "\"a \"\"b\"\"\",12.50,'24/12/1999',3", "\"a \"\"b\"\"\",12.50,\"24-DEC-1999\",3,0"},
         {',', "\"a,b\",x", "\"a,b\",0.00,\"\",0,0"},

@@ -18,6 +18,7 @@ namespace {
 
 struct text_reader {
     std::string_view text;
+    date_writer writer = date_writer::user;
     std::size_t at = 0;
 
     char peek() const { return at < text.size() ? text[at] : '\0'; }
@@ -58,7 +59,7 @@ static int read_slots(text_reader& reader, bool blank_separates, typed_date& dat
     bool named = false;
     reader.skip_blanks();
     if (is_letter(reader.peek())) {
-        date.month = get_mmm(reader.text, reader.at);
+        date.month = get_mmm(reader.text, reader.at, reader.writer);
         if (date.month < 0) return date_malformed;
         named = true;
     } else {
@@ -72,7 +73,7 @@ static int read_slots(text_reader& reader, bool blank_separates, typed_date& dat
 
     if (date.year != unset) {  // year, month, day
         if (is_letter(reader.peek())) {
-            date.month = get_mmm(reader.text, reader.at);
+            date.month = get_mmm(reader.text, reader.at, reader.writer);
             if (date.month < 0) return date_bad_month;
         } else {
             date.month = reader.number();
@@ -83,7 +84,7 @@ static int read_slots(text_reader& reader, bool blank_separates, typed_date& dat
     }
     if (is_letter(reader.peek()) && !named) {
         if (date.day == unset) date.day = date.month;
-        date.month = get_mmm(reader.text, reader.at);
+        date.month = get_mmm(reader.text, reader.at, reader.writer);
         if (date.month < 0) return date_bad_month;
         named = true;
     } else {
@@ -129,8 +130,8 @@ static std::int32_t day_number_of(typed_date date) {
 }
 
 // Without `rest` the text must end with the date.
-static std::int32_t read_date(std::string_view text, std::size_t* rest) {
-    text_reader reader{text};
+static std::int32_t read_date(std::string_view text, date_writer writer, std::size_t* rest) {
+    text_reader reader{text, writer};
     typed_date date;
     if (const int error = read_slots(reader, rest == nullptr, date)) return error;
     reader.skip_blanks();
@@ -143,21 +144,50 @@ static std::int32_t read_date(std::string_view text, std::size_t* rest) {
     return day_number_of(date);
 }
 
-int get_mmm(std::string_view text, std::size_t& position) {
-    std::string word;
-    for (; position < text.size() && is_letter(text[position]); ++position)
-        if (word.size() < 19) word += lower_letter(text[position]);
-    if (word.size() < 3) return -1;
-    const std::array<std::string, 12>* languages[] = {&monthnames, &eng_months};
-    for (const auto* names : languages) {
-        for (std::size_t month = 0; month < names->size(); ++month) {
-            const std::string& name = (*names)[month];
-            if (name.size() >= word.size() && std::equal(word.begin(), word.end(), name.begin(),
-                                                         [](char a, char b) { return a == lower_letter(b); }))
-                return static_cast<int>(month) + 1;
-        }
+static bool begins_with(std::string_view name, std::string_view start) {
+    return name.size() >= start.size() &&
+           std::ranges::equal(name.substr(0, start.size()), start, {}, lower_letter, lower_letter);
+}
+
+bool begins_other_month(std::string_view start, int month) {
+    for (int other = 1; other <= 12; ++other)
+        if (other != month && begins_with(monthnames[static_cast<std::size_t>(other - 1)], start)) return true;
+    return false;
+}
+
+// The month of a whole name, or of the start of one name alone. 0 for none, -1 for several.
+static int month_named(const std::array<std::string, 12>& names, std::string_view word) {
+    int found = 0;
+    for (int month = 1; month <= 12; ++month) {
+        const std::string& name = names[static_cast<std::size_t>(month - 1)];
+        if (!begins_with(name, word)) continue;
+        if (name.size() == word.size()) return month;
+        found = found ? -1 : month;
     }
-    return -1;
+    return found;
+}
+
+// What a program has written in English. The same capitals can be the cut name of another month here, as
+// files had them once: then it is anybody's guess.
+static int month_of_program(std::string_view word) {
+    const auto is_capital = [](char c) { return c >= 'A' && c <= 'Z'; };
+    const int month = word.size() == 3 && std::ranges::all_of(word, is_capital) ? english_month(word) : 0;
+    const auto is_cut_name = [&](const std::string& name) {
+        return name.starts_with(word) && &name != &monthnames[static_cast<std::size_t>(month - 1)];
+    };
+    return month && std::ranges::any_of(monthnames, is_cut_name) ? -1 : month;
+}
+
+int get_mmm(std::string_view text, std::size_t& position, date_writer writer) {
+    constexpr std::size_t most_letters = 19;
+    const std::size_t start = position;
+    while (position < text.size() && is_letter(text[position])) ++position;
+    const std::string_view word = text.substr(start, std::min(position - start, most_letters));
+    if (word.size() < 3) return -1;
+    int month = writer == date_writer::program ? month_of_program(word) : 0;
+    if (month == 0) month = month_named(monthnames, word);
+    if (month == 0) month = month_named(eng_months, word);
+    return month == 0 ? -1 : month;
 }
 
 int english_month(std::string_view name) {
@@ -168,12 +198,12 @@ int english_month(std::string_view name) {
     return 0;
 }
 
-std::int32_t checkdate(std::string_view text) {
-    return read_date(text, nullptr);
+std::int32_t checkdate(std::string_view text, date_writer writer) {
+    return read_date(text, writer, nullptr);
 }
 
 std::int32_t parse_date(std::string_view text, std::size_t& rest) {
-    return read_date(text, &rest);
+    return read_date(text, date_writer::user, &rest);
 }
 
 // A minute or a second may be the 60th, so the last of a day can end behind it.
@@ -214,9 +244,9 @@ std::int32_t checktime(std::string_view text) {
     return time < seconds_per_day ? time : -2;
 }
 
-std::int64_t check_date_time(std::string_view text) {
+std::int64_t check_date_time(std::string_view text, date_writer writer) {
     std::size_t rest = 0;
-    const std::int32_t date = parse_date(text, rest);
+    const std::int32_t date = read_date(text, writer, &rest);
     if (date < 0) return date;
     text.remove_prefix(std::min(rest, text.size()));
     if (date == 0 && text.empty()) return 0;

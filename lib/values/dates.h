@@ -39,20 +39,26 @@ extern std::uint16_t def_date;
 
 enum date_error { date_malformed = -1, date_bad_day = -2, date_bad_month = -3, date_bad_year = -4 };
 
-// The day number of a date as users type it in the configured order, 0 for an empty text, or a `date_error`.
-std::int32_t checkdate(std::string_view text);
+// Who has written a date. Users name months as the site does, or in English. Files for programs have the
+// English names in capitals, which can be the start of another month's name here: "MAR" of "marraskuu".
+enum class date_writer { user, program };
+
+// The day number of a date in the configured order, 0 for an empty text, or a `date_error`.
+std::int32_t checkdate(std::string_view text, date_writer writer = date_writer::user);
 // The same, but the text may go on: `rest` becomes the position of the first character behind the date.
 std::int32_t parse_date(std::string_view text, std::size_t& rest);
 // The month, 1 to 12, whose name or start of name stands at `position`, which moves behind it; -1 when none
-// does.
-int get_mmm(std::string_view text, std::size_t& position);
+// does, or the start of several.
+int get_mmm(std::string_view text, std::size_t& position, date_writer writer = date_writer::user);
+// Whether other months than this one have a name here that begins so.
+bool begins_other_month(std::string_view start, int month);
 // For dates that programs have written, as in mail: 1 to 12 by the first three letters, 0 for no month.
 int english_month(std::string_view name);
 
 // Seconds since midnight; -1 for a malformed text, -2 for a value out of range.
 std::int32_t checktime(std::string_view text);
 // A date and perhaps a time, in seconds since 1970; 0 for an empty text, or an error as above.
-std::int64_t check_date_time(std::string_view text);
+std::int64_t check_date_time(std::string_view text, date_writer writer = date_writer::user);
 
 std::int64_t ztime();      // now, local time
 std::int32_t tz_offset();  // local time minus UTC in seconds, now

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "lib/scoped_value.h"
 #include "lib/site/settings.h"
+#include "lib/values/value_format.h"
 
 static std::string text_of(std::uint16_t day_number) {
     const calendar_date date = convdate(day_number);
@@ -75,6 +77,44 @@ TEST(dates, are_read_in_the_configured_order) {
             << c.format << " " << c.text;
     }
     date_format = '1';
+}
+
+// Each office has its own names. Whatever another one reads is the date that was written, or none.
+TEST(dates, come_back_from_files_as_they_were_and_from_screens_too) {
+    using names = std::array<std::string, 12>;
+    const scoped_value<char> data(_multi_byte_data, 'M');
+    const names offices[] = {
+        eng_months,
+        {"janvier", "février", "mars", "avril", "mai", "juin", "juillet", "août", "septembre", "octobre",
+         "novembre", "décembre"},
+        {"tammikuu", "helmikuu", "maaliskuu", "huhtikuu", "toukokuu", "kesäkuu", "heinäkuu", "elokuu",
+         "syyskuu", "lokakuu", "marraskuu", "joulukuu"},
+        {"Январь", "Февраль", "Март", "Апрель", "Май", "Июнь", "Июль", "Август", "Сентябрь", "Октябрь",
+         "Ноябрь", "Декабрь"},
+        {"一月", "二月", "三月", "四月", "五月", "六月", "七月", "八月", "九月", "十月", "十一月", "十二月"}};
+    for (int month = 1; month <= 12; ++month) {
+        const std::uint16_t day = julian(5, month, 2026);
+        for (const names& writer : offices) {
+            monthnames = writer;
+            is_external_field = true;
+            const std::string in_file = fmt_val(day, fd_float, column_type::date);
+            const std::string shown = fmt_val(day, fd_float, column_type::date);
+            EXPECT_EQ(checkdate(shown), day) << shown;
+            EXPECT_EQ(shown.size(), 11U);
+            // Without its `date_writer`, this is how older versions read.
+            EXPECT_EQ(checkdate(in_file), day) << in_file;
+            for (const names& reader : offices) {
+                monthnames = reader;
+                EXPECT_EQ(checkdate(in_file, date_writer::program), day) << in_file << " by " << reader[2];
+            }
+        }
+    }
+    monthnames = offices[1];
+    EXPECT_EQ(checkdate("5-jui-2026", date_writer::program), date_bad_month);  // cut by older versions
+    EXPECT_EQ(checkdate("5 juil 2026"), julian(5, 7, 2026));
+    monthnames[10] = "MARRASKUU";
+    EXPECT_EQ(checkdate("5-MAR-2026", date_writer::program), date_bad_month);
+    monthnames = eng_months;
 }
 
 TEST(dates, missing_parts_come_from_the_default_date_once) {

@@ -136,11 +136,21 @@ std::string fmt_alpha(std::string_view text, int width) {
     return shown;
 }
 
-std::string short_month(int month) {
-    const bool english = monthnames == eng_months;
-    std::string name = monthnames[static_cast<std::size_t>(month - 1)].substr(0, 3);
-    if (english) map2upper(name);
+static std::string english_capitals(int month, std::size_t letters = 3) {
+    std::string name = eng_months[static_cast<std::size_t>(month - 1)].substr(0, letters);
+    map2upper(name);
     return name;
+}
+
+std::string short_month(int month) {
+    const std::string english = english_capitals(month);
+    if (monthnames == eng_months) return english;
+    if (is_external_field)
+        return begins_other_month(english, month) ? english_capitals(month, english.npos) : english;
+    const std::string& name = monthnames[static_cast<std::size_t>(month - 1)];
+    const std::string start = name.substr(0, english.size());
+    const bool has_room = std::ranges::none_of(name.substr(0, english.size() + 1), continues_character);
+    return has_room && !start.empty() && !begins_other_month(start, month) ? start : english;
 }
 
 // "21-JUN-2000"
@@ -148,7 +158,7 @@ static std::string format_date(std::uint16_t day_number) {
     const calendar_date date = convdate(day_number);
     std::string text =
         text_format("%02d-%s-%04d", date.day, short_month(date.month).c_str(), date.year + _zor_year_offset);
-    text.resize(11, ' ');
+    text.resize(std::max<std::size_t>(text.size(), 11), ' ');
     return text;
 }
 

@@ -34,7 +34,8 @@ std::string external_number(double value, int places);
 std::string exponent_form(double value, int digits, int width);
 
 // The three-character month of dates: English months in capitals, configured names as they are, perhaps
-// shorter.
+// shorter. The English one also stands for a name that three bytes don't tell from others, and for each in
+// values for other programs, longer where "MAR" would be taken for another month here.
 std::string short_month(int month);
 
 // A value at its full display width. What is no moment shows as a number; one that does not fit in exponent
@@ -49,7 +50,7 @@ std::string fmt_fld(const std::uint8_t* field, field_desc descriptor, column_typ
 
 // One-shot flags for the next formatted value; each call clears them.
 extern bool fmt_val_have_overflow;  // show '?' all over
-extern bool is_external_field;      // the decimal point is '.', whatever the setting
+extern bool is_external_field;      // the decimal point is '.' and months are English, whatever the settings
 
 // Reads a number with currency sign, separators, sign in front or behind, or CR or DR behind. 0, or -1 when
 // the text is no number; the results are then untouched.

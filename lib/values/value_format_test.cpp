@@ -50,8 +50,8 @@ TEST(value_format, dates_and_times_have_fixed_layouts) {
     EXPECT_EQ(fmt_val(86400 + 3661, 0x2100, column_type::local_date_time), "02-JAN-1970 01:01:01");
     EXPECT_EQ(fmt_val(100 * 86400, 0x2100, column_type::date_time),
               fmt_val(to_local_time(100 * 86400), 0x2100, column_type::local_date_time));
-    monthnames[5] = "Ju";
-    EXPECT_EQ(fmt_val(36696, 0x2080, column_type::date), "21-Ju-2000 ");
+    monthnames[5] = "Ka";
+    EXPECT_EQ(fmt_val(36696, 0x2080, column_type::date), "21-Ka-2000 ");
     monthnames = eng_months;
 }
 
