@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/table/table_view.h"
@@ -69,8 +70,8 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     if (!is_numeric(field.desc)) {
         if (text.size() > field.size && strip_trail(text).size() > field.size)
             note_misfit(line_fit::cut_text, field.name, text);
-        push_text(reinterpret_cast<const std::uint8_t*>(text.data()),
-                  static_cast<field_desc>(std::min<std::size_t>(text.size(), field.size)));
+        text = fitting_text(text, field.size);
+        push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
         return store(to, field.desc, field.type);
     }
     bool is_good = true;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "lib/character_columns.h"
 #include "lib/site/settings.h"
 
 std::string text_vformat(const char* format, std::va_list arguments) {
@@ -62,9 +63,8 @@ int leading_number(std::string_view text) {
 }
 
 void put_text(byte_span field, std::string_view text) {
-    const std::size_t length = std::min(field.size(), text.size());
-    std::copy_n(text.begin(), length, field.begin());
-    std::fill(field.begin() + static_cast<std::ptrdiff_t>(length), field.end(), std::uint8_t{0});
+    std::fill(std::ranges::copy(fitting_text(text, field.size()), field.begin()).out, field.end(),
+              std::uint8_t{0});
 }
 
 std::string_view get_text(const_bytes field) {
@@ -100,7 +100,7 @@ std::string_view trimmed(std::string_view text) {
 }
 
 std::string fitted(std::string_view text, std::size_t width) {
-    std::string field(text.substr(0, width));
+    std::string field(fitting_text(text, width));
     field.resize(width, ' ');
     return field;
 }

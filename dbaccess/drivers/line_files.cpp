@@ -22,6 +22,7 @@
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/bytes.h"
+#include "lib/character_columns.h"
 
 namespace {
 
@@ -288,7 +289,8 @@ static int text_records(const io_call& call, int kind) {
     if (call.op != io_op::read) return io_text_file(call);
     const std::size_t room = record_text(call).size();
     std::string_view line;
-    if (text_read_line(call, room, line) != 0) return -1;
+    if (text_read_line(call, room + 1, line) != 0) return -1;
+    line = fitting_text(line, room);
     std::ranges::copy(line, call.record);
     std::fill(call.record + line.size(), call.record + room, ' ');
     return 0;

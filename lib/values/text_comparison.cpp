@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "lib/character_columns.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
 
@@ -68,8 +70,13 @@ static int compare_texts(std::string_view a, std::string_view b) {
     return is_blank(b) ? 0 : -1;
 }
 
+static constexpr std::size_t single_byte(std::string_view) {
+    return 1;
+}
+
 // Only the last '%' is ever returned to: it can take over whatever an earlier one would.
-template <class rule>
+// As a letter of UTF-8 has several bytes, `step` says where the next character begins.
+template <class rule, std::size_t (*step)(std::string_view)>
 static int match_pattern(std::string_view value, std::string_view pattern) {
     pattern = before_nul(pattern);
     constexpr std::size_t none = std::string_view::npos;
@@ -80,13 +87,16 @@ static int match_pattern(std::string_view value, std::string_view pattern) {
                 if (++p == pattern.size()) return 0;
                 restart_pattern = p;
                 restart_value = v;
-            } else if (pattern[p] == '_' || rule::fold(value[v] ? value[v] : ' ') == rule::fold(pattern[p])) {
+            } else if (pattern[p] == '_') {
+                v += step(value.substr(v));
+                ++p;
+            } else if (rule::fold(value[v] ? value[v] : ' ') == rule::fold(pattern[p])) {
                 ++v;
                 ++p;
             } else if (restart_pattern == none) {
                 return -1;
             } else {
-                v = ++restart_value;
+                v = restart_value += step(value.substr(restart_value));
                 p = restart_pattern;
             }
         }
@@ -96,7 +106,7 @@ static int match_pattern(std::string_view value, std::string_view pattern) {
             value.end())
             return 0;
         if (restart_pattern == none) return -1;
-        v = ++restart_value;
+        v = restart_value += step(value.substr(restart_value));
         p = restart_pattern;
     }
 }
@@ -110,5 +120,9 @@ int cmpalpha_nocase(std::string_view a, std::string_view b) {
 }
 
 int cmp_like(std::string_view value, std::string_view pattern, bool ignore_case) {
-    return ignore_case ? match_pattern<no_case>(value, pattern) : match_pattern<exact_case>(value, pattern);
+    if (_multi_byte_data == 'M')
+        return ignore_case ? match_pattern<no_case, character_bytes>(value, pattern)
+                           : match_pattern<exact_case, character_bytes>(value, pattern);
+    return ignore_case ? match_pattern<no_case, single_byte>(value, pattern)
+                       : match_pattern<exact_case, single_byte>(value, pattern);
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 
 stack_entry stack[stack_size];
@@ -47,7 +48,7 @@ void store(std::uint8_t* field, field_desc desc, column_type type) {
     // becomes the field's own.
     const char padding = type == column_type::string ? '\0' : ' ',
                foreign_padding = type == column_type::string ? ' ' : '\0';
-    std::size_t length = std::min(st_desc[0], desc);
+    std::size_t length = fitting_text(stack_text(0), desc).size();
     std::memmove(field, stack[0].text, length);
     while (length > 0 && field[length - 1] == foreign_padding) --length;
     std::memset(field + length, padding, desc - length);

@@ -2,6 +2,7 @@
 // in the expression buffer.
 #include <cstring>
 
+#include "lib/character_columns.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
@@ -53,6 +54,8 @@ static void justify(int at, int) {
     const int width = asked < 0 ? 0 : asked > longest_expr_text ? longest_expr_text : whole_number(at + 1);
     const auto room = static_cast<std::size_t>(width);
     if (text.size() > room) text.remove_prefix(text.size() - room);
+    if (text.size() == room)
+        while (!text.empty() && continues_character(text[0])) text.remove_prefix(1);
     std::uint8_t* result = get_expr_cbuf(width);
     std::memmove(result + room - text.size(), text.data(), text.size());
     std::memset(result, ' ', room - text.size());

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/character_columns.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
@@ -26,7 +27,10 @@ struct edited_text {
 
     void insert(int at, std::string_view value) {
         const int added = static_cast<int>(value.size());
-        std::memmove(text + at + added, text + at, static_cast<std::size_t>(length - at - added));
+        const auto room = static_cast<std::size_t>(length - at - added);
+        const std::size_t moved = fitting_text(text_view(text + at, length - at), room).size();
+        std::memmove(text + at + added, text + at, moved);
+        std::memset(text + at + added + moved, padding, room - moved);
         fill_before(at);
         write(at, value);
     }
@@ -37,7 +41,7 @@ struct edited_text {
     void append(std::string_view value) {
         int end = length;
         while (end > 0 && (text[end - 1] == ' ' || text[end - 1] == 0)) --end;
-        value = value.substr(0, static_cast<std::size_t>(length - end));
+        value = fitting_text(value, static_cast<std::size_t>(length - end));
         write(end, value);
         end += static_cast<int>(value.size());
         std::memset(text + end, padding, static_cast<std::size_t>(length - end));
@@ -59,7 +63,7 @@ static int text_position(op_link chain) {
 static std::string_view clause_text(op_link chain, int length) {
     static char copy[longest_field];
     std::string_view value = chain_whole_text(chain);
-    value = value.substr(0, static_cast<std::size_t>(length));
+    value = fitting_text(value, static_cast<std::size_t>(length));
     value = value.substr(0, value.find('\0'));
     std::copy(value.begin(), value.end(), copy);
     return {copy, value.size()};
@@ -75,7 +79,7 @@ static void apply_clause(edited_text& field, op_link clause) {
     const int end = to ? std::min(text_position(to), field.length) : 0;
     if (to && (end < start || end < 1)) return;
     const int from = std::max(start - 1, 0);
-    const std::string_view fitting = text.substr(0, static_cast<std::size_t>(field.length - from));
+    const std::string_view fitting = fitting_text(text, static_cast<std::size_t>(field.length - from));
 
     switch (get(record, string_clause_rec::kind)) {
         case string_clause_rec::inserting: return field.insert(from, fitting);

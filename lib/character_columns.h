@@ -1,0 +1,19 @@
+// Where a text of the site's data can be cut, and how many columns its characters take on terminals and
+// paper.
+#pragma once
+
+#include <string_view>
+
+#include "lib/letters.h"
+
+// What a field of so many bytes holds of a text: no half letter at its end. All of one that fits, as it is.
+inline std::string_view fitting_text(std::string_view text, std::size_t size) {
+    return text.size() <= size ? text : whole_characters(text, size);
+}
+
+// Of the first character of a text that isn't empty: a letter and the marks that combine with it.
+std::size_t character_bytes(std::string_view text);
+
+// Of a letter, by its code in Unicode: 2 for East Asian ones and emoji, 0 for a mark that combines with the
+// letter before it.
+int columns_of_letter(unsigned code);
