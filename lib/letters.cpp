@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lib/character_columns.h"
 #include "lib/site/settings.h"
 
 constexpr unsigned euro_sign = 0x20AC, euro_byte = 0x80;
@@ -94,12 +95,24 @@ std::string_view whole_characters(std::string_view text, std::size_t size) {
 
 // --- Lines of columns ---
 
-static column_letter take_letter(std::string_view& text) {
-    const std::size_t length = _multi_byte_data == 'M' ? first_utf8_letter(text).bytes : 1;
-    column_letter letter = 0;
+// No letter begins so. A wide letter's second column has no bytes; what gives a column back that a mark has
+// not taken has two blanks.
+constexpr column_letter no_bytes = 0x80000000, two_blanks = U' ' << 8 | U' ';
+
+// Takes the first letter, with the marks behind it that have room; gives its columns.
+static int take_letter(std::string_view& text, column_letter& letter) {
+    std::size_t length = 1;
+    int width = 1;
+    if (_multi_byte_data == 'M') {
+        const coded_letter first = first_utf8_letter(text);
+        width = columns_of_letter(first.code);
+        length = character_bytes(text);
+        if (length > sizeof letter) length = first.bytes;
+    }
+    letter = 0;
     for (const char byte : text.substr(0, length)) letter = letter << 8 | static_cast<unsigned char>(byte);
     text.remove_prefix(length);
-    return letter;
+    return width;
 }
 
 void put_letters(std::span<column_letter> columns, std::string_view text) {
@@ -109,18 +122,32 @@ void put_letters(std::span<column_letter> columns, std::string_view text) {
         for (const char byte : text.substr(0, columns.size())) *column++ = static_cast<unsigned char>(byte);
         return;
     }
-    for (text = whole_characters(text, text.size()); !text.empty() && column != columns.end(); ++column)
-        *column = take_letter(text);
-    std::fill(column, columns.end(), U' ');
+    std::ptrdiff_t given_back = 0;
+    for (text = whole_characters(text, text.size()); !text.empty() && column != columns.end();) {
+        const int width = take_letter(text, *column++);
+        if (width == 2 && column == columns.end())
+            column[-1] = U' ';
+        else if (width == 2)
+            *column++ = no_bytes;
+        given_back += width == 0;
+    }
+    given_back = std::min(given_back, columns.end() - column);
+    std::fill(std::fill_n(column, given_back, two_blanks), columns.end(), U' ');
 }
 
 std::u32string letters_of(std::string_view text) {
     std::u32string letters;
-    while (!text.empty()) letters += take_letter(text);
+    while (!text.empty()) {
+        column_letter letter;
+        const int width = take_letter(text, letter);
+        letters += letter;
+        if (width == 2) letters += no_bytes;
+    }
     return letters;
 }
 
 void append_letter(std::string& text, column_letter letter) {
+    if (letter == no_bytes) return;
     if (letter > 0xFF) append_letter(text, letter >> 8);
     text += static_cast<char>(letter);
 }
