@@ -8,7 +8,7 @@
 
 #include "curses/extras.h"
 #include "curses/internal.h"
-#include "lib/letters.h"
+#include "lib/character_columns.h"
 
 static bool is_same(const terminal_column& a, const terminal_column& b) {
     return a.bytes == b.bytes && a.attributes == b.attributes;
@@ -30,20 +30,18 @@ static int character_length(const cell* line, int left) {
     return length;
 }
 
-// East Asian characters and emoji take two columns.
-static bool is_wide(const cell* line, int length) {
-    if (length < 3) return false;
-    int code = length == 3 ? line[0] & 0x0F : line[0] & 0x07;
-    for (int i = 1; i < length; i++) code = code << 6 | (line[i] & 0x3F);
-    auto in = [code](int first, int last) { return code >= first && code <= last; };
-    return in(0x1100, 0x115F) || in(0x2E80, 0x303E) || in(0x3041, 0xA4CF) || in(0xAC00, 0xD7A3) ||
-           in(0xF900, 0xFAFF) || in(0xFE30, 0xFE6F) || in(0xFF00, 0xFF60) || in(0xFFE0, 0xFFE6) ||
-           in(0x1F300, 0x1FAFF) || in(0x20000, 0x3FFFD);
-}
-
 static bool text_ends(const cell* line, int at) {
     if (is_glyph(line[at]) || (line[at] & A_ATTRIBUTES) != (line[at - 1] & A_ATTRIBUTES)) return true;
     return (line[at] & A_CHARTEXT) == ' ' && at + 1 < curscr->cols && (line[at + 1] & A_CHARTEXT) == ' ';
+}
+
+// A combining mark belongs to the letter before it, which may be a wide one.
+static bool add_to_last(std::vector<terminal_column>& columns, const terminal_column& mark) {
+    const auto letter =
+        std::find_if(columns.rbegin(), columns.rend(), [](auto& one) { return !one.bytes.empty(); });
+    if (letter == columns.rend() || letter->attributes != mark.attributes) return false;
+    letter->bytes += mark.bytes;
+    return true;
 }
 
 static std::vector<terminal_column> lay_out(const cell* line) {
@@ -60,8 +58,9 @@ static std::vector<terminal_column> lay_out(const cell* line) {
         for (int i = 0; i < length; i++) next.bytes += static_cast<char>(line[at + i] & A_CHARTEXT);
         if (length == 1 && is_multibyte(line[at])) next.bytes = "?";                // half typed, or no UTF-8
         if (next.bytes >= "\xC2\x80" && next.bytes < "\xC2\xA0") next.bytes = "?";  // terminals obey these
-        columns.push_back(next);
-        if (is_wide(line + at, length)) columns.push_back({{}, next.attributes, at});
+        const int width = length == 1 ? 1 : columns_of_letter(first_utf8_letter(next.bytes).code);
+        if (width > 0 || !add_to_last(columns, next)) columns.push_back(next);
+        if (width == 2) columns.push_back({{}, next.attributes, at});
         at += length;
     }
     columns.resize(static_cast<std::size_t>(cols), {" ", 0, cols});

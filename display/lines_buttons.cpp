@@ -11,6 +11,7 @@
 #include "display/client/client_styles.h"
 #include "display/internal.h"
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 
 std::int16_t box_no_cross = 0;
 
@@ -236,9 +237,13 @@ void draw_button_label(WINDOW* window, std::string_view text, int width, button_
     const cell attributes = attributes_of(state, in_bar);
     button_label label = read_label(text);
     if (width >= 0) label.text.resize(static_cast<std::size_t>(width), ' ');
+    const std::size_t hot_bytes = label.hot_key < label.text.size()
+                                      ? character_bytes(std::string_view(label.text).substr(label.hot_key))
+                                      : 0;
     const auto room = static_cast<std::size_t>(window->cols - window->cur_col);
     for (std::size_t at = 0; at < std::min(label.text.size(), room); at++) {
-        const bool marked = at == label.hot_key && (marks_hot_key || _draw_buttons);
+        const bool is_hot = at >= label.hot_key && at < label.hot_key + hot_bytes;
+        const bool marked = is_hot && (marks_hot_key || _draw_buttons);
         wattrset(window, marked ? attributes ^ A_DIM : attributes);
         waddch(window, static_cast<unsigned char>(label.text[at]));
     }

@@ -8,6 +8,7 @@
 #include "display/character/character.h"
 #include "display/internal.h"
 #include "display/process/notices.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 
@@ -88,11 +89,7 @@ struct line_editor {
         return get_a_chr();
     }
 
-    std::string next_character() const {
-        std::size_t length = 1;
-        while (length < rest.size() && continues_character(rest[length])) length++;
-        return rest.empty() ? " " : rest.substr(0, length);
-    }
+    std::string next_character() const { return rest.empty() ? " " : rest.substr(0, character_bytes(rest)); }
     void drop_next() {
         if (rest.empty()) return;
         rest.erase(0, next_character().size());
@@ -133,7 +130,10 @@ struct line_editor {
         past_end.clear();
         if (text.empty()) return disp_beep();
         if (inserting) inserting++;
-        while (text.size() > 1 && continues_character(text.back())) text.pop_back();
+        std::size_t last = 0;
+        for (std::size_t at = 0; at < text.size(); at += character_bytes(std::string_view(text).substr(at)))
+            last = at;
+        text.resize(last + 1);
         const std::size_t before = shown_form(text).size();
         text.pop_back();
         copied.resize(text.size());

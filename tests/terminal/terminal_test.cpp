@@ -73,7 +73,8 @@ TEST(terminal, keeps_columns_when_the_data_is_utf8) {
     EXPECT_EQ(user.line(0), "naïve café    then |          │");
     EXPECT_EQ(user.at(1, 0).character, "日");
     EXPECT_EQ(user.at(1, 2), (terminal_cell{.character = "本", .underline = true}));
-    for (int row = 0; row < 3; row++) EXPECT_EQ(user.at(row, 30).character, "│") << row;
+    EXPECT_EQ(user.line(3).substr(0, 10), "Zoe\u0308 then");
+    for (int row = 0; row < 4; row++) EXPECT_EQ(user.at(row, 30).character, "│") << row;
 }
 
 TEST(terminal, reads_keys) {

@@ -39,7 +39,8 @@ static void draw_first_screen() {
 static void draw_utf8() {
     show(0, 0, "na\xC3\xAFve caf\xC3\xA9  then |");
     show(1, 0, "\xE6\x97\xA5\xE6\x9C\xAC", A_UNDERLINE);
-    for (int row = 0; row < 3; row++) {
+    show(3, 0, "Zoe\u0308 then");
+    for (int row = 0; row < 4; row++) {
         wmove(stdscr, row, 30);
         waddch(stdscr, ACS_VLINE);
     }
