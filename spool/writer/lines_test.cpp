@@ -1,9 +1,12 @@
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <filesystem>
 #include <random>
 
+#include "lib/file_rights.h"
 #include "lib/scoped_value.h"
 #include "lib/site/processes.h"
 #include "lib/site/settings.h"
@@ -144,6 +147,23 @@ TEST_F(text_report, plain_file_has_no_codes_and_goes_on_from_another_directory) 
     print("more");
     fin_sf(report);
     EXPECT_EQ(contents(directory + "/out"), "+-|* aaa\nmore\n");
+}
+
+// A colleague can put one of his in the place of the file by which an enquiry has taken a number.
+TEST_F(text_report, private_records_go_into_no_file_that_others_can_read) {
+    const std::string path = directory + "/#P0001";
+    const narrower_mask mask(0600);
+    const file_descriptor his(path, O_RDWR | O_CREAT);
+    ASSERT_EQ(fchmod(his.get(), 0666), 0);
+    report.path = path;
+    open();
+    print("carl earns 4711");
+    fin_sf(report);
+    struct stat status {};
+    EXPECT_EQ(fstat(his.get(), &status) + static_cast<int>(status.st_size), 0);
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    EXPECT_GT(status.st_size, 0);
 }
 
 TEST_F(text_report, stays_failed_and_unfinished_after_a_full_disk) {

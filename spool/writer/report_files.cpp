@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <map>
 
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -87,9 +88,32 @@ static void adopt_numbered_file(spool_ctx& report) {
     watch_report(report);
 }
 
+// What holds private records goes into no file that is open to others, or is theirs: a colleague may have put
+// one there since an enquiry took the number for its list.
+static bool may_hold_records(int file) {
+    struct stat status {};
+    const mode_t given = widest_of_new_files;
+    return (given & 0666) == 0666 || fstat(file, &status) != 0 || !S_ISREG(status.st_mode) ||
+           (status.st_uid == geteuid() && !(status.st_mode & 0666 & ~given));
+}
+
+static int open_named(const std::string& path) {
+    file_descriptor file(open_retrying(path, O_CREAT));
+    if (!file) return -1;
+    if (may_hold_records(file.get())) {
+        const bool is_empty = ftruncate(file.get(), 0) == 0 || errno == EINVAL;  // a device or a pipe
+        return is_empty ? file.release() : -1;
+    }
+    for (;;) {
+        if (unlink_rightly_named(path) != 0 && errno != ENOENT) return -1;
+        const int made = open_retrying(path, O_CREAT | O_EXCL);
+        if (made >= 0 || errno != EEXIST) return made;
+    }
+}
+
 int create_report_file(spool_ctx& report) {
     report.numbered = report.path.empty();
-    report.fd = report.numbered ? take_number(report) : open_retrying(report.path, O_CREAT | O_TRUNC);
+    report.fd = report.numbered ? take_number(report) : open_named(report.path);
     if (report.fd < 0) return -1;
     report.full_path = report.path.starts_with('/') ? report.path : current_directory() + '/' + report.path;
     if (report.numbered) adopt_numbered_file(report);
