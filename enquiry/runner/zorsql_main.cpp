@@ -59,7 +59,12 @@ static void find_enquiry() {
     change_ext(run.filename, ".enq");
     const bool names_folder = run.filename.starts_with("./") || run.filename.starts_with("../");
     const std::string found = findfile(run.filename, names_folder ? "" : environment_text("ZORPATH"));
-    if (found.empty()) fail(text_of(runner_text::no_enquiry_file));
+    // Under another name it is a copy of the user's own. Until a queued one runs, the folder for temporary
+    // files may have been emptied, and somebody else's have its name.
+    struct stat file {};
+    const bool is_copy = !run.display_name.empty();
+    if (found.empty() || (is_copy && (stat(found.c_str(), &file) != 0 || file.st_uid != geteuid())))
+        fail(text_of(runner_text::no_enquiry_file));
     run.filename = found;
     run.is_found = true;
     gw_err_file = run.shown_name();

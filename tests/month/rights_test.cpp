@@ -1212,6 +1212,7 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         {"pagetext -t asked/page asked/text; cat asked/text", "Can't open asked/page"},
         {enquires + "-l $PWD/asked/any", open_door},
         {enquires + "-b -x $PWD/asked/any", "Recognised"},
+        {enquires + "-b -f Sales $PWD/asked/any", "Can't find query specification"},  // in place of a queued copy
         {"umask 077; " + enquires + "-b ~/Sales; cat Sales.prn", open_door}};
     for (const auto& [command, expected] : cases) {
         const std::string told = site().as("carl", command + " 2>&1; cat Sextract");
