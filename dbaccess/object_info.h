@@ -84,6 +84,7 @@ struct sought_place {
 
 struct io_counters {
     std::int32_t reads = 0, inserts = 0, updates = 0, deletes = 0, positions = 0, gets = 0;
+    friend bool operator==(const io_counters&, const io_counters&) = default;
 };
 
 // object_info::o_flags. At load: the compiled flag word, before the first record.

@@ -211,6 +211,7 @@ struct list_kind {
     int lines_of_one = 1;
     bool at_foot = false;  // where a short list stands
     bool joined = false;   // its rows are no records that the user could change
+    bool reads = false;    // its DETAIL goes through the same objects
 };
 void PrintTo(const list_kind& kind, std::ostream* out) {
     *out << kind.clauses;
@@ -221,12 +222,20 @@ const std::string in_window = "WINDOW @ 2,2 TO @ 23,60 ";  // over the start of 
 
 }  // namespace
 
+const std::string going_through = R"(
+            SAVE cust
+            GET cust LAST ON ERROR 110 111 END-ON
+            EXTRACT twins SET worth += twins.credit END-EXTRACT
+            RESTORE cust
+            SELECT worth = SUM(credit) FROM cust DETAIL BREAK END-SELECT
+)";
+
 // Besides the modes that every list may have, the program inserts, deletes and selects by itself.
 static std::string busy_list(const list_kind& kind) {
     const std::string modes = kind.joined ? "search" : "search entry correct remove add scrap";
     return R"(
         OBJECT twins LIKE cust NO-JOINS
-        FIELD told PIC 9999 least PIC 999 wanted PIC 999
+        FIELD told PIC 9999 least PIC 999 wanted PIC 999 worth PIC 9(6)
         MODE tell PROMPT "Tell" PERFORM telling
         MODE add PROMPT "Add" PERFORM adding
         MODE scrap PROMPT "Drop" CURRENT LOCK PERFORM scrapping
@@ -241,6 +250,8 @@ static std::string busy_list(const list_kind& kind) {
             ACCEPT town @ )" +
            std::to_string(2 + kind.lines_of_one) + R"(,10
             ACCEPT credit @ 3,20 DEFAULT 5
+            )" +
+           (kind.reads ? going_through : "") + R"(
             CONFIRM WHEN SCREEN-MODE = remove OR town = "ask"
                 CONFIRMED
                     IF SCREEN-MODE = choose OR SCREEN-MODE = choose-anew RE-SELECT END-IF
@@ -495,12 +506,13 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         list_kind{"PRIMARY cust REVIEW-FROM-START"},
         list_kind{"PRIMARY cust REVIEW-BOTTOM-TO-TOP", list_kind::by_code_down, 1, true},
-        list_kind{"PRIMARY cust" + selected},
+        list_kind{"PRIMARY cust" + selected, list_kind::by_code, 1, false, false, true},
         list_kind{"PRIMARY cust" + selected + "REVIEW-FROM-END", list_kind::by_code, 1, true},
         list_kind{"SELECT * FROM cust" + selected + "ORDER BY code DESC FOR UPDATE", list_kind::by_code_down,
                   2},
-        list_kind{"SELECT * FROM cust" + selected + "ORDER BY town FOR UPDATE", list_kind::by_town},
+        list_kind{"SELECT * FROM cust" + selected + "ORDER BY town FOR UPDATE", list_kind::by_town, 1, false,
+                  false, true},
         list_kind{in_window + "PRIMARY cust" + selected + "REVIEW-FROM-END", list_kind::by_code, 2, true},
         list_kind{in_window + "SELECT cust.* FROM cust, twins WHERE cust.code >= :least AND cust.credit < 50 "
                               "AND twins.code = cust.code ORDER BY cust.code",
-                  list_kind::by_code, 1, false, true}));
+                  list_kind::by_code, 1, false, true, true}));

@@ -142,6 +142,26 @@ TEST(modes, new_records_keep_the_value_that_the_screen_is_about_whatever_the_pro
     EXPECT_EQ(program.run_batch("list"), " 1 20\n 2 20\n 3 20\n 4 20\n 9 30\n");
 }
 
+// Each customer shows the town of the one before.
+TEST(modes, change_the_record_that_the_user_sees_whatever_the_program_reads) {
+    const std::string reads_another = R"(
+        SAVE cust
+        GET cust KEY IS code - 10 ON ERROR 111 SET town = "none" END-ON
+        SET town-before = town
+        RESTORE cust
+        DISPLAY concat("after ", town-before) @ 5,10 )";
+    const customers shop(5, "FIELD town-before PIC X(8) " + form("", reads_another + asks));
+    terminal user = shop.start();
+    press(user, "f50\r", "after town40");
+    press(user, up, "after town30");
+    press(user, "c\rnew\r\r", question);
+    press(user, "n\r", not_updated);
+    press(user, "\rc\rnew\r\ry\r" + up, "after town20");
+    press(user, "ry\r" + up, "after town10");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 new       5\n 50 town50    5\n");
+}
+
 TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     const customers shop(4, "FIELD least PIC 999 MODE lowest PROMPT \"Least\" PERFORM ask " +
                                 form("WHERE code >= :least ALLOW search remove lowest", R"(

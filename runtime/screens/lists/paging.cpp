@@ -10,10 +10,18 @@
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/steps.h"
 
 step_end show_row(op_link routine) {
     note_row_on_line(routine);
-    return show(routine, table_get(routine, screen_rec::s_detail));
+    const op_link detail = table_get(routine, screen_rec::s_detail);
+    const bool is_record =
+        only_enters(scr->mode_flags()) ? scr->flags & frame_stored : has_current_row(routine);
+    if (!scr->selection || !is_record) return show(routine, detail);
+    row_stay stay(*scr->selection);
+    const step_end end = show(routine, detail);
+    stay.end();
+    return end;
 }
 
 step_end show_step(op_link routine, row_step step, bool down) {

@@ -1,5 +1,8 @@
 #include "runtime/screens/lists/screen_rows.h"
 
+#include <cstring>
+
+#include "dbaccess/record_layer.h"
 #include "runtime/screens/lists/row_progress.h"
 #include "runtime/screens/lists/user_filters.h"
 #include "runtime/screens/screen_state.h"
@@ -59,4 +62,65 @@ bool scr_fetch(sel_direction direction) {
     while (fetch_into_fields(direction))
         if (scr_user_filter()) return true;
     return false;
+}
+
+// --- while the program uses the objects
+
+record_place place_of(object_info& object) {
+    const bool has_one =
+        object.o_fd >= 0 && ((object.o_flags & ob_was_insert) || !(object.o_flags & ob_no_current));
+    return {.object = &object,
+            .rowid = has_one ? object.rowid : row_id{},
+            .index = object.o_index,
+            .lock_state = object.lock_state,
+            .selection = object.selection,
+            .selected = object.selected,
+            .used = object.count};
+}
+
+bool return_to(const record_place& place) {
+    object_info& object = *place.object;
+    if (object.count == place.used) return true;
+    object.o_index = place.index;
+    isrowid = place.rowid;
+    const std::uint32_t lock = place.lock_state & lock_record ? std::uint32_t{get_lock} : 0;
+    if (set_rowid(object, 0, false) != 0) return false;
+    object.o_flags &= ~ob_extracted;
+    if (reread(object, lock, altrec.data()) != 0) return false;
+    object.selected = place.selected;
+    object.selection = place.selection;
+    return true;
+}
+
+static bool has_changed(const io_counters& now, const io_counters& before) {
+    return now.inserts != before.inserts || now.updates != before.updates || now.deletes != before.deletes;
+}
+
+row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
+    for (sel_object* const each : selection.objects) {
+        object_info& object = *each->info;
+        const record_place place = place_of(object);
+        if (!rowid_is_null(place.rowid)) places.push_back({place, each, object.o_flags & ob_any_change});
+    }
+    if (!fields.fields.empty()) keeper.start(fields);
+}
+
+// The selection goes on from the place of a record that is gone by now. Where somebody else has changed it
+// meanwhile, a change by the user is compared with what he sees. What was only read changes no list.
+void row_stay::end() {
+    const scoped_value<int> kept_iserrno(iserrno);
+    keeper.put_back();
+    for (const auto& [place, from, changes] : places) {
+        object_info& object = *place.object;
+        if (object.count == place.used) continue;
+        const std::uint8_t* const shown = from->cursor.record();
+        const std::size_t size = object.layout.record_size;
+        if (!return_to(place))
+            pos_file(object, 0, from->cursor.record());
+        else if (!place.selected && same_key(object, 1, shown, altrec.data()) &&
+                 std::memcmp(shown, altrec.data(), size) != 0)
+            object.known.assign(shown, shown + size);
+        if (!has_changed(object.count, place.used))
+            object.o_flags = (object.o_flags & ~ob_any_change) | changes;
+    }
 }

@@ -65,8 +65,11 @@ static void mark_current_row(op_link routine) {
 // --- after a roll-back
 
 void note_start_of_step(object_info& object) {
-    begun_at = {
-        .frame = scr, .roll_backs = object.roll_backs, .rowid = object.rowid, .record = as_last_seen(object)};
+    begun_at = {.frame = scr,
+                .roll_backs = object.roll_backs,
+                .rowid = object.rowid,
+                .record = as_last_seen(object),
+                .place = place_of(object)};
 }
 
 // The file has the record under its number, and no other one there.

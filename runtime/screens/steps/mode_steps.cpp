@@ -54,6 +54,7 @@ static void make_room_for_entry(op_link routine) {
 }
 
 static bool prepare(const mode_step& step) {
+    scr->flags &= ~frame_stored;
     if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
         message_str(text_of(runtime_text::no_current_record));
         return false;
@@ -69,7 +70,7 @@ static bool prepare(const mode_step& step) {
     if (step.object) note_start_of_step(*step.object);
     if (step.object) step.object->o_flags &= ~ob_any_change;
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
-    scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse | frame_stored);
+    scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
     sub_screen = 0;
     return true;

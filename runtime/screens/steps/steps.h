@@ -2,6 +2,7 @@
 // `routine` is a screen_rec, `mode_flags` are a mode_rec's; stops are explained in screen_state.h.
 #pragma once
 
+#include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/screen_state.h"
 
 inline constexpr int input_modes = mode_rec::entry | mode_rec::correct;
@@ -31,6 +32,7 @@ struct start_of_step {
     std::uint32_t roll_backs = 0;  // of the object, by then
     row_id rowid{};
     std::vector<std::uint8_t> record;
+    record_place place{};
     bool is_undone = false;  // the step, by a roll-back
 };
 inline start_of_step begun_at;
@@ -53,8 +55,8 @@ void fin_review(op_link routine, int mode_flags);
 // The same when the program has asked for it or has selected anew: on the old row, if that is still there.
 void redraw_rows(op_link routine);
 
-// The CONFIRM (a confirm_rec) of a screen or procedure. `clicked` is set when its stop is a field that the user
-// clicked on.
+// The CONFIRM (a confirm_rec) of a screen or procedure. `clicked` is set when its stop is a field that the
+// user clicked on.
 walk_stop proc_confirm(op_link confirm, op_link routine, int mode_flags, bool& clicked);
 // The same for the menu's option with this operation, which runs when it is confirmed.
 walk_stop confirm_option(op_link confirm, op_link routine, op_link option_operation);
