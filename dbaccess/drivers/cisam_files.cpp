@@ -63,19 +63,12 @@ int cisam_close_for_good(int handle) {
     return result;
 }
 
-// Nothing brings a removed file back.
-static bool is_gone(int handle) {
-    const int index = isfiles(handle)[1];
-    struct stat status;
-    return index < 0 ? errno == ENOENT : fstat(index, &status) == 0 && status.st_nlink == 0;
-}
-
 int cisam_close(const io_call& call) {
     const bool known = call.handle >= 0 && call.handle < static_cast<int>(cisam_nodes.size());
     if (!known || cisam_nodes[call.handle].saved.empty()) return isclose(call.handle);
     cisam_node& node = cisam_nodes[call.handle];
     const bool takes_part = tr_is_open() && (node.changed || (call.mode & mode_in_trans));
-    if (!takes_part || is_gone(call.handle)) return cisam_close_for_good(call.handle);
+    if (!takes_part || isgone(call.handle)) return cisam_close_for_good(call.handle);
     node.left = node.changed = true;
     iserrno = 0;
     return 0;
@@ -167,7 +160,7 @@ int cisam_build(const io_call& call) {
     const auto create = [&](is_witness* witness) { return iscreate(path, call.length, keys, how, witness); };
     const mode_t mode = how.is_private ? 0600 : mode_of_replaced(path + ".dat");
     if (tr_build(unused_handle(), call.length, keys, path, mode, create) != 0) return -1;
-    close_left(is_gone);
+    close_left(isgone);
     const int handle = cisam_open(call);
     if (handle >= 0) cisam_nodes[handle].made = tr_is_open();
     return handle;
@@ -180,7 +173,7 @@ int cisam_erase(const io_call& call) {
         const bool no_descriptors = iserrno == ISERR_TOO_MANY_FILES || iserrno == EMFILE;
         return no_descriptors ? iserase(path, witness, true) : -1;
     });
-    if (result == 0) close_left(is_gone);
+    if (result == 0) close_left(isgone);
     return result;
 }
 

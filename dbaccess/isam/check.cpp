@@ -99,15 +99,28 @@ static std::string check_free_pages(const page_view& view, std::uint32_t page, s
     return lost == 0 ? "" : std::to_string(lost) + " pages belong to no index";
 }
 
-static std::uint32_t count_records(const page_view& view, std::uint32_t slots,
-                                   std::vector<std::uint8_t>& room) {
+namespace {
+
+struct slot_counts {
     std::uint32_t records = 0;
+    std::uint32_t blank = 0;  // as no deleted record leaves them
+};
+
+}  // namespace
+
+static slot_counts count_slots(const page_view& view, std::uint32_t slots, std::vector<std::uint8_t>& room) {
+    slot_counts counts;
     for (std::uint32_t number = 1; number <= slots; number++) {
         if (number % 65536 == 0) control_show_progress(view.file->control);
-        const std::uint8_t* record = find_slot(view, number, room.data());
-        records += record != nullptr && record[view.file->record_length] == record_exists;
+        const std::uint8_t* const record = find_slot(view, number, room.data());
+        if (record == nullptr) continue;
+        if (record[view.file->record_length] == record_exists)
+            ++counts.records;
+        else
+            counts.blank +=
+                std::all_of(record, record + slot_size(*view.file), [](auto byte) { return byte == 0; });
     }
-    return records;
+    return counts;
 }
 
 static std::string lost_records(const char* reason, std::uint32_t missing, std::uint32_t known) {
@@ -121,16 +134,8 @@ std::uint32_t count_lost_records(isam_file& file) {
     std::vector<std::uint8_t> room(slot_size(file));
     // Where the cut has also cost pages of the index, only the numbers of records tell.
     const std::uint32_t known = get_be32(find_page(view, 1) + meta_page::records);
-    std::uint32_t lost = 0, existing = 0, blank = 0;
-    for (std::uint32_t number = 1; number <= slots; number++) {
-        if (number % 65536 == 0) control_show_progress(file.control);
-        const std::uint8_t* const record = find_slot(view, number, room.data());
-        if (record && record[file.record_length] == record_exists)
-            ++existing;
-        else if (record)
-            blank +=
-                std::all_of(record, record + slot_size(file), [](std::uint8_t byte) { return byte == 0; });
-    }
+    const slot_counts found = count_slots(view, slots, room);
+    std::uint32_t lost = 0;
     const index_key& key = file.keys.front();
     const auto length = static_cast<std::size_t>(key.length);
     tree names;
@@ -148,7 +153,7 @@ std::uint32_t count_lost_records(isam_file& file) {
         key_value(key.desc, record, value.data());
         lost += std::memcmp(value.data(), entry, length) != 0;
     }
-    return std::max(lost, std::min(known - std::min(known, existing), blank));
+    return std::max(lost, std::min(known - std::min(known, found.records), found.blank));
 }
 
 bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {
@@ -171,15 +176,15 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
     if (slots > stored)
         return report(lost_records("The data file is too short",
-                                   known - std::min(known, count_records(view, stored, room)), known)),
+                                   known - std::min(known, count_slots(view, stored, room).records), known)),
                false;
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;
-    std::uint32_t records = count_records(view, slots, room);
+    std::uint32_t records = count_slots(view, slots, room).records;
     if (records != known) report("The number of records is wrong");
     if (const std::uint32_t lost = records < known ? count_lost_records(file) : 0)
         report(lost_records("The data file has holes", lost, known));
-    if (count_records(view, stored, room) != records) report("There are records that no index knows");
+    if (count_slots(view, stored, room).records != records) report("There are records that no index knows");
     std::vector<bool> seen(pages);
     for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {
         const index_key* key = number == 0 ? nullptr : &file.keys[static_cast<std::size_t>(number) - 1];

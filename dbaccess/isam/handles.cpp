@@ -1,6 +1,7 @@
 // The table of handles, and the calls that open, close, create and remove files.
 #include "dbaccess/isam/handles.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -163,6 +164,12 @@ std::array<int, 2> isfiles(int handle) {
     const isam_handle* const opened = find_handle(handle);
     if (opened == nullptr) return {-1, -1};
     return {storage_descriptor(opened->file->data), storage_descriptor(opened->file->index)};
+}
+
+bool isgone(int handle) {
+    const int index = isfiles(handle)[1];
+    struct stat status;
+    return index < 0 ? errno == ENOENT : fstat(index, &status) == 0 && status.st_nlink == 0;
 }
 
 std::array<std::uint64_t, 2> isidentity(int handle) {

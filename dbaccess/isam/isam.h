@@ -130,6 +130,8 @@ int isopen(const std::string& path, int mode);
 int isclose(int handle);
 // The descriptors of its data and its index, good until the next call.
 std::array<int, 2> isfiles(int handle);
+// Whether the file was removed, or made anew, since it was opened. Nothing brings that one back.
+bool isgone(int handle);
 // The same for all handles on a file, whichever name has led to it; no other file has it as long as this one
 // exists.
 std::array<std::uint64_t, 2> isidentity(int handle);

@@ -141,12 +141,8 @@ static bool read_open(const request& from, server_file& file, std::string_view& 
 // A client leaves such a file where it knows its name. Under another one that leads there, its changes would
 // be lost.
 static void mark_old_files() {
-    for (auto& file : files) {
-        if (file.handle < 0 || file.driver != io_cisam) continue;
-        struct stat status;
-        const int index = isfiles(file.handle)[1];
-        file.is_old = index < 0 ? errno == ENOENT : fstat(index, &status) == 0 && status.st_nlink == 0;
-    }
+    for (auto& file : files)
+        if (file.handle >= 0 && file.driver == io_cisam) file.is_old = isgone(file.handle);
 }
 
 static void serve_open(const request& from, reply& to) {
