@@ -85,6 +85,7 @@ static bool close_lookup(object_info& object) {
 }
 
 int close_file(object_info& object, bool keep_position) {
+    object.is_closed |= !keep_position;
     if (!(object.o_flags & ob_in_trans) || object.state != 'I') return leave_file(object, keep_position);
     close_lookup(object);
     return 0;

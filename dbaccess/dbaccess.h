@@ -123,6 +123,9 @@ inline bool is_locked_error() {
 }
 
 int close_file(object_info& object, bool keep_position);
+// Before the program goes to another folder and leaves its objects open: they go on with their files, also
+// when these are closed for a CALL or for want of descriptors.
+void keep_files();
 io_mode close_all_prg(db_program& program, bool end_of_run);
 void close_all(bool end_of_run);
 bool close_one(int count, bool indexed);  // frees a descriptor

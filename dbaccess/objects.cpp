@@ -43,12 +43,26 @@ io_mode obj_io_mode(const object_info& object) {
 }
 
 std::string vername(const object_info& object) {
+    if (!object.kept_path.empty()) return object.kept_path;
     const std::string& name = object.name ? *object.name : object.layout.file;
     if (name.empty()) return {};
     std::string path = swap_environ(name);
     const char suffix = object.layout.suffix;
     if (!(object.o_flags & ob_no_suffix) && static_cast<unsigned char>(suffix) > ' ') path += suffix;
     return path;
+}
+
+void keep_files() {
+    for (db_program* program : db_programs)
+        for (object_info& object : program->objects) {
+            if (object.o_fd < 0 && rowid_is_null(object.rowid)) continue;
+            const std::string name = vername(object);
+            const std::size_t mark = name.starts_with(':');  // of a file on this machine
+            const bool is_relative = is_local(object) && name.size() > mark && name[mark] != '/';
+            object.kept_path = name;
+            if (is_relative) object.kept_path.insert(mark, current_directory() + '/');
+            object.is_closed = false;
+        }
 }
 
 // A folder's or an index file's name may be a link.
@@ -287,6 +301,7 @@ static void set_name(object_info& object, std::string_view text) {
     if ((object.o_flags & ob_temporary) && name != (object.name ? *object.name : object.layout.file))
         remove_file(object);
     object.name = name;
+    object.kept_path.clear();
     object.rowid = {};
     object.o_flags &= ~ob_was_insert;
 }
@@ -360,6 +375,7 @@ int check_folder(object_info& object) {
 }
 
 static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {
+    if (std::exchange(object.is_closed, false)) object.kept_path.clear();
     const bool was_temporary = (object.o_flags & ob_temporary) != 0;
     const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
     if (name)
@@ -371,8 +387,8 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
         return -1;
     }
     constexpr std::uint32_t lasting =
-        ob_read_only | ob_temporary | ob_extracted | ob_in_select | ob_no_suffix | ob_was_insert;
-    const std::uint32_t before = object.o_flags & lasting;
+        ob_temporary | ob_extracted | ob_in_select | ob_no_suffix | ob_was_insert;
+    const std::uint32_t before = object.o_flags & (lasting | (flags & open_read_only));
     object.o_flags = before | ob_scroll_stale | ob_no_record | (flags & kept_open_flags);
     object.stamp = io_sequence++;
     object.lock_state = flags & open_exclusive ? lock_file : 0;
@@ -428,6 +444,7 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
     if (object.o_fd >= 0) {
         if (!name && (flags & ~open_create_missing) == 0 && (object.o_flags & ob_manner_of_open) == 0)
             return 0;
+        object.kept_path.clear();
         const bool starts_anew = (flags & (open_create | open_temporary)) != 0;
         if ((object.o_flags & ob_in_trans) && object.state == 'I' && !starts_anew) {
             iserrno = err_in_transaction;
@@ -443,6 +460,7 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
 
 int open_file(object_info& object, std::optional<std::string_view> name, std::uint32_t flags,
               std::uint32_t list, bool quiet) {
+    if (object.o_fd < 0) object.kept_path.clear();
     return open_file_ex(object, name, flags, list, quiet);
 }
 

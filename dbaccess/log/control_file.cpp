@@ -53,7 +53,8 @@ static void end_logged_files() {
 int free_trans_def() {
     if (!_trans_def) return 0;
     const bool open = tr_is_open();
-    if (open) {
+    if (open) {  // its commit will fail, so nothing of it may stay
+        io_cisam({.op = io_op::roll_back, .mode = mode_local});
         format_message2("%s: ERROR, Transaction in progress!", zor_db_file);
         ackmsg();
     }

@@ -62,6 +62,7 @@ bool change_data_directory(std::string directory, bool close_files, bool own) {
     directory.erase(std::find_if(directory.begin(), directory.end(), control), directory.end());
     strip_trail(directory);
     if (close_files && in_a_trans()) miscerror("CD during TRANSACTION (transaction rolled back)");
+    if (!close_files) keep_files();
     if (own && use_network == 1) {
         if (close_files) close_all(false);
         return chdir_rightly_named(directory) == 0;
