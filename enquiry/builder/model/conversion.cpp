@@ -13,6 +13,7 @@
 #include "enquiry/builder/model/report_names.h"
 #include "enquiry/builder/model/writer.h"
 #include "enquiry/common/column_layout.h"
+#include "enquiry/common/result_size.h"
 #include "lib/text.h"
 #include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
@@ -48,6 +49,32 @@ static std::string in_col(int position) {
 
 static std::string picture_of(const enq_field& field) {
     return field.picture.empty() ? "" : " pic is " + field.picture;
+}
+
+// A sum has more digits than its field, whose form it can only have when that takes eight bytes anyway.
+static bool has_room_for_sums(const enq_field& field) {
+    const bool is_plain = field.type == column_type::numeric || field.type == column_type::none ||
+                          field.type == column_type::money;
+    return !is_numeric(field.desc) || !is_plain ||
+           (field.type == column_type::money && bytesize(field.desc) == sizeof(double));
+}
+
+static std::string form_of_sum(const enq_field& field) {
+    constexpr int calculated_places = 6;  // a calculated column keeps more than it shows
+    const int places =
+        field.is_calculation() ? std::max(decimals(field.desc), calculated_places) : decimals(field.desc);
+    return " pic s9(" + std::to_string(most_result_digits - places) + ')' +
+           (places > 0 ? ".9(" + std::to_string(places) + ')' : "") +
+           (field.occurrences > 1 ? " occurs " + std::to_string(field.occurrences) : "");
+}
+
+static std::string picture_of_sum(const enq_field& field, int width) {
+    if (!field.picture.empty() || has_room_for_sums(field)) return picture_of(field);
+    const int places = decimals(field.desc);
+    const int floating =
+        std::clamp(width - 1 - (places > 0 ? places + 1 : 0), 1, most_result_digits - places);
+    return " pic is -(" + std::to_string(floating) + ")9" +
+           (places > 0 ? '.' + std::string(static_cast<std::size_t>(places), '9') : "");
 }
 
 // What ends the subtotals, from the outermost in: as in the list, a break also ends those written behind it.
@@ -155,6 +182,10 @@ class report_source {
     std::string companion(const char* kind, const enq_field& field) {
         return names.companion(kind, field) + make_sub(field.occurrences, field.occurrence);
     }
+    std::string sum_form(const enq_field& field) const {
+        return has_room_for_sums(field) ? " like " + names.column(field) : form_of_sum(field);
+    }
+    std::string sum_below(const column& shown, const std::string& sum) const;
     std::string set_all(bool enq_field::*mark, const char* kind, const char* value);
     std::string definitions();
     std::string column_headings();
@@ -203,8 +234,9 @@ std::string report_source::definitions() {
         if (defined.insert(name).second) text += "field " + name + form + '\n';
     };
     for (const enq_field& field : enq.fields) {
-        if (field.total) define(total_kind, field, " like " + names.column(field));
-        if (field.subtotal) define(subtotal_kind, field, " like " + names.column(field));
+        const std::string form = field.total || field.subtotal ? sum_form(field) : "";
+        if (field.total) define(total_kind, field, form);
+        if (field.subtotal) define(subtotal_kind, field, form);
         if (field.unique)
             define(unique_kind, field,
                    field.occurrences > 1 ? " pic 9 occurs " + std::to_string(field.occurrences) : " pic 9");
@@ -285,25 +317,41 @@ std::string report_source::wr_print() {
         const enq_field& field = *shown.field;
         if (field.unique) text += "\tif (" + companion(unique_kind, field) + ")\n\t";
         text += one_by_one ? "\tprint " : "\t\t";
-        text += shows_subtotal(field) ? companion(subtotal_kind, field) : names.value(field);
-        text += in_col(shown.position) + picture_of(field) + (one_by_one ? " no newline" : "");
+        text += shows_subtotal(field) ? sum_below(shown, companion(subtotal_kind, field))
+                                      : names.value(field) + in_col(shown.position) + picture_of(field);
+        text += one_by_one ? " no newline" : "";
         text += field.unique ? "\n\tendif\n" : "\n";
     }
     return text + (one_by_one ? "\tskip\n" : "");
 }
 
+// Without a picture a sum takes the blanks before its column, as in the list.
+std::string report_source::sum_below(const column& shown, const std::string& sum) const {
+    const enq_field& field = *shown.field;
+    if (!field.picture.empty() || has_room_for_sums(field))
+        return sum + in_col(shown.position) + picture_of(field);
+    const int widest_sum = 1 + most_result_digits + (decimals(field.desc) > 0);
+    const int end = shown.position + shown.size;
+    int start = std::max(end - std::max(widest_sum, shown.size), 1);
+    for (const column& other : columns)
+        if (other.position < shown.position) start = std::max(start, other.position + other.size + 1);
+    return sum + in_col(start) + picture_of_sum(field, end - start);
+}
+
 // The sums under their columns, and those of suppressed fields on lines of their own.
 std::string report_source::sums(const group& fields, const char* kind, const char* behind_suppressed) {
+    constexpr int digits_for_a_million_rows = 6;
     std::string underlines, values, suppressed;
     for (const enq_field* field : fields) {
         const auto shown = std::ranges::find(columns, field, &column::field);
         const std::string sum = companion(kind, *field);
         if (shown == columns.end()) {
             suppressed +=
-                "\tprint " + quoted(subscripted_name(*field) + " = ") + ' ' + sum + picture_of(*field) + '\n';
+                "\tprint " + quoted(subscripted_name(*field) + " = ") + ' ' + sum +
+                picture_of_sum(*field, dispsize(field->desc, field->type) + digits_for_a_million_rows) + '\n';
         } else {
             underlines += "\n\t\t" + quoted(std::string(shown->size, '-')) + in_col(shown->position);
-            values += "\n\t\t" + sum + in_col(shown->position) + picture_of(*field);
+            values += "\n\t\t" + sum_below(*shown, sum);
         }
     }
     return (values.empty() ? "" : "\tprint" + underlines + "\n\tprint" + values + '\n') +

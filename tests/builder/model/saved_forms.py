@@ -90,8 +90,8 @@ from
 \titems
 format is rpt
 field new-cust pic 9
-field total-qty like qty
-field sub-tot-qty like qty
+field total-qty pic s9(18)
+field sub-tot-qty pic s9(18)
 report header
 \tpage
 \tset total-qty = 0
@@ -122,13 +122,13 @@ after cust
 \tprint
 \t\t"------" in col 51
 \tprint
-\t\tsub-tot-qty in col 51
+\t\tsub-tot-qty in col 38 pic is -(18)9
 \tskip
 report footer
 \tprint
 \t\t"------" in col 51
 \tprint
-\t\ttotal-qty in col 51
+\t\ttotal-qty in col 38 pic is -(18)9
 '''
 
 STEM = 'a' * 24
