@@ -6,6 +6,8 @@
 #include <string>
 
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 
 namespace {
 
@@ -220,4 +222,7 @@ TEST(text_comparison, matches_patterns) {
         EXPECT_EQ(cmp_like(c.value, c.pattern, true) == 0, c.without_case)
             << c.value << " like " << c.pattern;
     }
+    const scoped_value utf8(_multi_byte_data, 'M');
+    EXPECT_EQ(cmp_like("\xC3\x84pfel", "_pfel", false), 0);
+    EXPECT_EQ(cmp_like("\xC3\x84pfel", "%__pfel", false), -1);
 }
