@@ -141,6 +141,32 @@ static void build_items(sel_state& select) {
     }
 }
 
+static bool names_field_of_program(const sel_state& select, std::uint32_t chain) {
+    const table_view& table = table_of(select);
+    const auto any_in = [&](be24_at operand, std::uint32_t operation) {
+        return names_field_of_program(select, table.get(operation, operand));
+    };
+    for (const auto operation : table_list(table, chain, op_record::next)) {
+        switch (table.get(operation, op_record::code)) {
+            case op_push_field:
+                if (!in_select(select.select, table.get(operation, op_push_field_operands::field)))
+                    return true;
+                break;
+            case op_argument:
+                if (any_in(op_argument_operands::chain, operation)) return true;
+                break;
+            case op_choose:
+                if (any_in(op_choose_operands::when_true, operation) ||
+                    any_in(op_choose_operands::when_false, operation) ||
+                    any_in(op_choose_operands::condition, operation))
+                    return true;
+                break;
+            default: break;
+        }
+    }
+    return false;
+}
+
 static void build_aggregates(sel_state& select) {
     const table_view& table = table_of(select);
     select.aggregates.resize(table.get(select.select, select_rec::aggregate_count));
@@ -152,6 +178,7 @@ static void build_aggregates(sel_state& select) {
         aggregate.record = record;
         aggregate.argument = table.get(record, sel_aggr_rec::argument);
         aggregate.of_group = table.get(record, sel_aggr_rec::chain) == sel_aggr_rec::in_select_list;
+        aggregate.of_program = !aggregate.of_group && names_field_of_program(select, aggregate.argument);
         aggregate.value.function = aggregate_of_word(table.get(record, sel_aggr_rec::function));
         aggregate.value.distinct = aggregate.argument != 0 && table.get(record, sel_aggr_rec::distinct) != 0;
         aggregate.value.numeric = is_numeric(table.get(record, sel_aggr_rec::desc));

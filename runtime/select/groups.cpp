@@ -21,9 +21,11 @@ static void for_chain(sel_state& select, std::uint32_t first, Use use) {
     }
 }
 
-void sel_proc_aggr(sel_state* select, std::uint32_t aggregates) {
+void sel_proc_aggr(sel_state* select, std::uint32_t aggregates, bool behind_sections) {
     curr_sh = select;
-    for_chain(*select, aggregates, proc_aggr);
+    for_chain(*select, aggregates, [behind_sections](sel_aggr& aggregate) {
+        if (aggregate.of_program == behind_sections) proc_aggr(aggregate);
+    });
 }
 
 void sel_reset_aggr(sel_state* select, std::uint32_t aggregates, bool group_only) {

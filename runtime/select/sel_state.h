@@ -104,7 +104,8 @@ struct sel_object {
 
 struct sel_aggr {
     std::uint32_t record = 0, argument = 0;
-    bool of_group = false;  // not of a statement's own chain
+    bool of_group = false;    // not of a statement's own chain
+    bool of_program = false;  // names a field that the row doesn't have: a section may set it
     accumulator value;
 };
 

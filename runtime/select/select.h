@@ -112,8 +112,9 @@ void push_sel_field(std::uint32_t item, std::uint32_t subscript);
 void push_aggr(std::uint32_t aggregate);
 
 // The aggregates of a statement's own chain: adds the row to them, or starts them anew. `group_only` means
-// those of the select list instead.
-void sel_proc_aggr(sel_state* select, std::uint32_t aggregates);
+// those of the select list instead. What names only the row's fields is added up before the row's sections,
+// since these may change them; the rest behind them, with the values that they have set.
+void sel_proc_aggr(sel_state* select, std::uint32_t aggregates, bool behind_sections);
 void sel_reset_aggr(sel_state* select, std::uint32_t aggregates, bool group_only = false);
 
 // --- screens

@@ -85,10 +85,10 @@ struct row_loop {
         if (!all && (step == loop_step::go_on || step == loop_step::next_record)) sel_flag_curr(selection);
         return result;
     }
-    void add_up(op_link after) {
+    void add_up(op_link after, bool behind_sections) {
         for (; after != 0; after = table_get(after, sel_group_rec::next))
             if (const op_link aggregates = table_get(after, sel_group_rec::aggregates))
-                sel_proc_aggr(selection, aggregates);
+                sel_proc_aggr(selection, aggregates, behind_sections);
     }
 };
 
@@ -104,10 +104,16 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
     }
     sel_hold_row(loop.selection);
     loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
-    loop.add_up(after);
+    loop.add_up(after, false);
     loop.keep_values();
-    const walk_stop result = loop.run_groups(before, first);
-    return result != walk_ended ? result : run_section(loop.keeper, detail);
+    walk_stop result = loop.run_groups(before, first);
+    if (result == walk_ended) result = run_section(loop.keeper, detail);
+    const loop_step step = step_after(result);
+    if (after != 0 && (step == loop_step::go_on || step == loop_step::next_record)) {
+        loop.keeper.put_back();
+        loop.add_up(after, true);
+    }
+    return result;
 }
 
 walk_stop select_loop(op_link select, op_link detail, op_link before, op_link after) {
