@@ -1,5 +1,8 @@
 #include "enquiry/common/evaluator.h"
 
+#include <cmath>
+#include <limits>
+
 #include "compiler/parser.h"
 #include "compiler/select/select_policy.h"
 #include "lib/program_hooks.h"
@@ -48,14 +51,31 @@ static void push_literal(code_link op) {
             is_numeric(desc) ? column_type::numeric : column_type::alpha);
 }
 
+// What is divided by zero is no number: it shows as question marks, so does each sum that it goes into, and
+// no comparison with it is true.
+static void divide_or_mark() {
+    const bool by_zero = sp > 0 && stack[sp].number == 0;
+    divide();
+    if (by_zero) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
+}
+
+static bool compare_known(std::uint16_t flags) {
+    const auto is_unknown = [](int entry) {
+        return entry >= 0 && is_numeric(st_desc[entry]) && std::isnan(stack[entry].number);
+    };
+    constexpr std::uint16_t any_outcome = cmp_equal | cmp_greater | cmp_less;
+    if (is_unknown(sp) || is_unknown(sp - 1)) flags &= ~any_outcome;
+    return compare(flags) != 0;
+}
+
 void run_chain(code_link chain) {
     for (code_link op = chain; op != 0; op = get_code(op, op_record::next)) {
         switch (get_code(op, op_record::code)) {
-            case op_compare: op = skip_op(op, compare(get_code(op, op_condition::flags))); break;
+            case op_compare: op = skip_op(op, compare_known(get_code(op, op_condition::flags))); break;
             case op_and: op = skip_op(op, true); break;  // reached only when nothing before it has decided
             case op_or: op = skip_op(op, false); break;
             case op_multiply: mul(); break;
-            case op_divide: divide(); break;
+            case op_divide: divide_or_mark(); break;
             case op_add: add(); break;
             case op_subtract: sub(); break;
             case op_remainder: rem(); break;
@@ -108,7 +128,7 @@ std::optional<stack_operation> assignment_operation(word_id id) {
         case kw_plus_assign: return add;
         case kw_minus_assign: return sub;
         case kw_star_assign: return mul;
-        case kw_slash_assign: return divide;
+        case kw_slash_assign: return divide_or_mark;
         case kw_percent_assign: return rem;
         default: return std::nullopt;
     }

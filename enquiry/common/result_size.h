@@ -15,6 +15,13 @@ inline field_desc result_desc(field_desc kind, int integers, int places) {
     return make_desc(kind | fd_signed, std::min(integers, most_result_digits - places), places);
 }
 
+// What a calculated column keeps. Equal amounts must have the same bytes, since a report's groups go by them,
+// and a balance that goes on from row to row must not gather the errors of doubles.
+inline double calculated_amount(double value, field_desc desc) {
+    constexpr int usual_places = 8;
+    return nearest_amount(value, std::max(decimals(desc), usual_places));
+}
+
 // The form in which a number shows whole that may have outgrown its field's digits, as a large sum does.
 inline field_desc desc_with_room(double number, field_desc desc) {
     const int digits = static_cast<int>(rounded_digits(std::fabs(number), decimals(desc)).size());

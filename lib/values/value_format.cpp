@@ -51,6 +51,15 @@ std::string rounded_digits(double magnitude, int places) {
     return whole < 1e18 ? std::to_string(static_cast<std::uint64_t>(whole)) : text_format("%.0f", whole);
 }
 
+double nearest_amount(double value, int places) {
+    constexpr int exact_digits = 15;
+    const double magnitude = std::fabs(value);
+    if (!(magnitude < powers_of_ten[exact_digits - 2])) return value;
+    places = std::min(places, exact_digits);
+    while (magnitude >= powers_of_ten[exact_digits - places]) --places;
+    return std::round(value * powers_of_ten[places]) / powers_of_ten[places];
+}
+
 std::string exponent_form(double value, int digits, int width) {
     const bool negative = value < 0;
     const int room = width - (digits > 10 ? 4 : 3) - negative;

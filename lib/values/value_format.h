@@ -18,6 +18,10 @@ double power10(int n);
 // The digits of a number rounded to so many decimal places, without the point: 12.345 at 2 places is "1235".
 std::string rounded_digits(double magnitude, int places);
 
+// The nearest number with so many decimals, as far as 15 digits go. It frees an amount from what doubles have
+// added to it. From 10^13 on a number stays as it is, since its cents need more digits.
+double nearest_amount(double value, int places);
+
 // Whether a number with these digits gets a sign: what shows as zero has none.
 inline bool shows_negative(double value, std::string_view digits) {
     return value < 0 && digits != "0";

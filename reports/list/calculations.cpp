@@ -13,6 +13,7 @@
 #include "enquiry/common/extract.h"
 #include "enquiry/common/result_size.h"
 #include "language/compile_messages.h"
+#include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "reports/list/list_section.h"
 #include "reports/list/section_words.h"
@@ -66,10 +67,11 @@ static list_column* new_column() {
     return &column;
 }
 
-static void newfield(list_column& column, field_desc storage_kind) {
-    column.shown = form_of_value(storage_kind);
+// A number keeps more decimals than it shows: a picture and the sums go by its true value.
+static void newfield(list_column& column) {
+    column.shown = form_of_value(fd_float);
     const int places = decimals(column.shown.desc);
-    column.desc = shape.alpha() ? column.shown.desc : result_desc(storage_kind, most_result_digits, places);
+    column.desc = shape.alpha() ? column.shown.desc : result_desc(fd_float, most_result_digits, places);
 }
 
 static bool read_operator(assignment& set) {
@@ -92,8 +94,7 @@ static bool read_assignment(assignment& set, set_kind kind) {
         target.suppressed = true;
     }
     if (!read_operator(set) || !read_value(set.value)) return false;
-    if (is_new && !(set.combine && shape.alpha()))
-        newfield(target, kind == set_kind::record ? fd_binary : fd_float);
+    if (is_new && !(set.combine && shape.alpha())) newfield(target);
     if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }
@@ -160,6 +161,7 @@ static void run(const calculations& statements, std::uint8_t* record) {
     for (const auto& [set, branches] : statements) {
         if (const list_column* const target = set.target) {
             push_result(set, set.combine ? target->number_in(record) : 0, record);
+            if (target->numeric()) stack[sp].number = calculated_amount(stack[sp].number, target->desc);
             store(record + target->offset, target->desc, target->shown.type);
         }
         const auto taken = std::ranges::find_if(branches, [record](const if_branch& one) {
@@ -169,9 +171,9 @@ static void run(const calculations& statements, std::uint8_t* record) {
     }
 }
 
-static void calculate_sum(const assignment& set, double& sum, const std::uint8_t* record) {
-    push_result(set, sum, record);
-    sum = stack[sp--].number;
+static void calculate_sum(const assignment& set, running_sum& sum, const std::uint8_t* record) {
+    push_result(set, sum.value(), record);
+    sum = {.number = stack[sp--].number};
 }
 
 void set_statement() {

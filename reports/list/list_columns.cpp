@@ -2,6 +2,7 @@
 #include "reports/list/list_columns.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "enquiry/common/extract.h"
@@ -51,7 +52,8 @@ bool testset(const field_set& set, const std::uint8_t* one, const std::uint8_t* 
     return std::ranges::any_of(set, [=](const list_column* column) {
         if (std::memcmp(one + column->offset, other + column->offset, bytesize(column->desc)) == 0)
             return false;
-        return (column->numeric() ? cmp(column->number_in(one), column->number_in(other))
-                                  : cmp(column->text_in(one), column->text_in(other))) != 0;
+        if (!column->numeric()) return cmp(column->text_in(one), column->text_in(other)) != 0;
+        const double a = column->number_in(one), b = column->number_in(other);
+        return std::isnan(a) != std::isnan(b) || cmp(a, b) != 0;
     });
 }

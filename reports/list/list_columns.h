@@ -10,6 +10,7 @@
 #include "enquiry/common/column_layout.h"
 #include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
+#include "runtime/select/accumulator.h"
 
 struct subtotal_node;
 
@@ -55,7 +56,7 @@ struct list_column {
     bool shows_subtotal = false;  // in the one line of its group, in place of a value
 
     bool totalled = false, subtotalled = false;
-    double total = 0;
+    running_sum total{};
     subtotal_node* subtotal = nullptr;  // also of a calculated subtotal
 
     bool numeric() const { return is_numeric(desc); }

@@ -95,9 +95,9 @@ static void push_operand(std::uint32_t number, code_link) {
     const auto& [column, kind] = operands[number - 1];
     const bool is_summary = kind == operand::value && column->origin == column_origin::summary;
     if (kind == operand::subtotal || (is_summary && column->subtotal))
-        push_number(column->subtotal->sum);
+        push_number(column->subtotal->sum.value());
     else if (kind == operand::total || is_summary)
-        push_number(column->total);
+        push_number(column->total.value());
     else
         pushfld(current_record + column->offset, column->desc, column->shown.type);
 }

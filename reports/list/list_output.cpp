@@ -44,6 +44,9 @@ void start_output() {
 
 std::string number_text(const list_column& column, double number) {
     std::string text = column.shown.whole_text(number);
+    // At the end of a line that is too narrow, the first digits alone would be another number.
+    const bool is_cut = !in_table() && column.position + column.width > std::ssize(line);
+    if (is_cut) return std::string(static_cast<std::size_t>(column.width), '?');
     return in_table() || std::ssize(text) <= column.width + column.room ? text : column.shown.text(number);
 }
 

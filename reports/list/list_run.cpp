@@ -40,7 +40,7 @@ static void detail_line() {
     for (const list_column* column : section.order) {
         if (column->repeats) continue;
         if (column->shows_subtotal)
-            put_group_sum(*column, column->subtotal->sum);
+            put_group_sum(*column, column->subtotal->sum.value());
         else
             putval(*column);
         if (section.no_headings) put_bar_behind(*column);

@@ -38,7 +38,7 @@ struct subtotal_node {
     field_set breaks;
     std::vector<limit> limits{};
     std::size_t limits_reached = 0;
-    double sum = 0;
+    running_sum sum{};
 };
 
 struct sort_column {

@@ -38,7 +38,7 @@ static bool testbreak(subtotal_node& node, const std::uint8_t* previous, const s
 
 // The inner levels begin with the range that the record lies in.
 static void start_groups(std::size_t level, const std::uint8_t* record) {
-    for (subtotal_node& node : levels_from(level)) node.sum = 0;
+    for (subtotal_node& node : levels_from(level)) node.sum = {};
     for (subtotal_node& node : levels_from(level + 1)) {
         node.limits_reached = 0;
         pass_limits(node, record);
@@ -67,13 +67,14 @@ static void out_subtotals(std::size_t level) {
     if (!block.empty()) {
         for (const list_column* column : block) put_sum(*column, dashes(*column));
         outline(line_place::on_this_page);
-        for (const list_column* column : block) put_sum(*column, number_text(*column, column->subtotal->sum));
+        for (const list_column* column : block)
+            put_sum(*column, number_text(*column, column->subtotal->sum.value()));
         outline(line_place::on_this_page);
     }
     for (const subtotal_node& node : levels_from(level))
-        if (node.column->suppressed && node.column->subtotalled) out_summary(*node.column, node.sum);
+        if (node.column->suppressed && node.column->subtotalled) out_summary(*node.column, node.sum.value());
     for (subtotal_node& node : levels_from(level))
-        if (calculate_subtotal(*node.column, shown_record)) out_summary(*node.column, node.sum);
+        if (calculate_subtotal(*node.column, shown_record)) out_summary(*node.column, node.sum.value());
 }
 
 static void out_totals_block() {
@@ -82,7 +83,7 @@ static void out_totals_block() {
         for (const list_column* column : section.order)
             put_sum(*column, !column->totalled ? std::string(column->width, ' ')
                              : underline       ? dashes(*column)
-                                               : number_text(*column, column->total));
+                                               : number_text(*column, column->total.value()));
         outline(line_place::on_this_page);
     }
 }
@@ -98,8 +99,8 @@ void start_totals(const std::uint8_t* first_record) {
 void addtots(const std::uint8_t* record) {
     for (list_column* column : summed) {
         const double value = column->number_in(record);
-        if (column->totalled) column->total += value;
-        if (column->subtotalled) column->subtotal->sum += value;
+        if (column->totalled) column->total.add(value);
+        if (column->subtotalled) column->subtotal->sum.add(value);
     }
 }
 
@@ -121,7 +122,7 @@ void finish_totals() {
     if (!summed.empty() && section.subtotals.empty()) turn_full_page();
     for (const list_column& column : list_columns)
         if (column.totalled && column.suppressed)
-            out_summary(column, column.total, "LEFT ", text_of(list_text::total));
+            out_summary(column, column.total.value(), "LEFT ", text_of(list_text::total));
     for (list_column& column : list_columns)
-        if (calculate_total(column, shown_record)) out_summary(column, column.total);
+        if (calculate_total(column, shown_record)) out_summary(column, column.total.value());
 }

@@ -1,5 +1,6 @@
 // Runs the sections of a report over the rows of its extract.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <optional>
 
@@ -38,6 +39,12 @@ static double number_in(const assignment& set) {
     return number;
 }
 
+// A field can't hold that there is no result, and any number in it would pass for one.
+[[noreturn]] static void end_by_zero_divide(const std::string& field) {
+    dispmsg("%s: %s '%s'", generator.whoami.c_str(), text_of(report_text::zero_divide), field.c_str());
+    tidy_up(-1);
+}
+
 static void run(const assignment& set) {
     std::uint8_t* const field = fld_addr(*set.target, set.subscript);
     if (set.apply) {
@@ -48,6 +55,7 @@ static void run(const assignment& set) {
     } else {
         evaluate(set.value);
     }
+    if (is_numeric(set.target->desc) && std::isnan(stack[sp].number)) end_by_zero_divide(set.target->name);
     store(field, set.target->desc, set.target->type);
 }
 

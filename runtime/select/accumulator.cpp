@@ -5,6 +5,7 @@
 #include "language/keywords.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
+#include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
 aggregate_function aggregate_of_word(std::uint32_t word) {
@@ -30,20 +31,26 @@ static std::string identity(int entry) {
     return {reinterpret_cast<const char*>(&rounded), sizeof rounded};
 }
 
-// A million amounts must still add up to the cent.
-static void add_to_sum(accumulator& total, double value) {
-    const double sum = total.number + value;
-    const bool small = std::fabs(total.number) >= std::fabs(value);
-    total.lost += small ? (total.number - sum) + value : (value - sum) + total.number;
-    total.number = sum;
+void running_sum::add(double value) {
+    const double sum = number + value;
+    const bool small = std::fabs(number) >= std::fabs(value);
+    lost += small ? (number - sum) + value : (value - sum) + number;
+    number = sum;
 }
 
-static void keep_extreme(accumulator& extreme, int entry, int sign) {
-    if (extreme.numeric) {
-        if (extreme.count == 0 || sign * cmp(stack[entry].number, extreme.number) > 0)
-            extreme.number = stack[entry].number;
-    } else if (extreme.count == 0 || sign * cmp(stack_text(entry), extreme.text) > 0) {
-        extreme.text = stack_text(entry);
+double running_sum::value() const {
+    constexpr int all_places = 15;
+    const double sum = number + lost;
+    return std::fabs(sum) < 1 ? sum : nearest_amount(sum, all_places);
+}
+
+static void keep_extreme(accumulator& kept, int entry, int sign) {
+    if (kept.numeric) {
+        const double number = stack[entry].number;
+        if (kept.count == 0 || sign * cmp(number, kept.extreme) > 0 || std::isnan(number))
+            kept.extreme = number;
+    } else if (kept.count == 0 || sign * cmp(stack_text(entry), kept.text) > 0) {
+        kept.text = stack_text(entry);
     }
 }
 
@@ -58,7 +65,7 @@ void accumulator::add() {
         case aggregate_function::sum:
         case aggregate_function::average:
             if (!numeric) operror();
-            add_to_sum(*this, stack[entry].number);
+            sum.add(stack[entry].number);
             break;
         case aggregate_function::minimum: keep_extreme(*this, entry, -1); break;
         case aggregate_function::maximum: keep_extreme(*this, entry, 1); break;
@@ -69,7 +76,8 @@ void accumulator::add() {
 
 void accumulator::clear() {
     count = 0;
-    number = lost = 0;
+    sum = {};
+    extreme = 0;
     text.clear();
     if (!seen.empty()) seen = {};
 }
@@ -77,11 +85,11 @@ void accumulator::clear() {
 void accumulator::push() const {
     switch (function) {
         case aggregate_function::count: return push_number(static_cast<double>(count));
-        case aggregate_function::sum: return push_number(number + lost);
+        case aggregate_function::sum: return push_number(sum.value());
         case aggregate_function::average:
-            return push_number(count > 0 ? (number + lost) / static_cast<double>(count) : 0);
+            return push_number(count > 0 ? sum.value() / static_cast<double>(count) : 0);
         default:
-            if (numeric) return push_number(number, type);
+            if (numeric) return push_number(extreme, type);
             push_text(reinterpret_cast<const std::uint8_t*>(text.data()),
                       static_cast<field_desc>(text.size()));
     }

@@ -90,13 +90,19 @@ says "$(printf '\n%.0s' {1..255}; echo 'select nothing from customers')" /255
 
 # --- errors of the run
 says 'select sales[slot] from plans' 'Field name : sales/Subscript value : 4/255'
-says 'select big = price * price * price * price * price * price from items' "column 'big'/255"
-says 'select big = price * price * price * price * price from items where big > 70000000000' "column 'big'/255"
+says 'select big = nr * nr * nr from many' "column 'big'/255"
+says 'select big = nr * nr * nr from many where big > 20000000000' "column 'big'/255"
 gives 'select item-no big = price * price * price * price * price from items where big < 30000' 'N-100|20030.42/0'
 says 'select town from customers where cust-no = (select cust-no from orders)' 'returned 4 records, use ALL/ANY SELECT/255'
 says 'select town from customers format is excel' 'Can not connect to DDE/*tested)/255' -b
 says 'select town from customers where town = input "Town"' "INPUT can't be answered in batch*/255"
 says 'insert into customers select * from customers' 'Operation : INSERT/*Key is :/ cust-no: 1001/255'
+
+# --- what is divided by zero is no number
+gives 'select nr 6 / (nr - 1) from many where nr in (1, 3)' '1|????????????/3|3.0000/0'
+gives 'select s = sum(6 / (nr - 1)) from many where nr < 3' '????????????????/0'
+gives 'select nr from many where nr < 4 and (6 / (nr - 1) >= 3 or 6 / (nr - 1) = 0)' 2/3/0
+says 'update plans set sales[1] = 5 / (slot - 1)' 'Operation : UPDATE sales/*out of range*/255'
 
 # --- values that don't fit
 says 'update plans set sales[1] = slot * 30000' 'Operation : UPDATE sales/*out of range*/255'

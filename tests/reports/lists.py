@@ -176,6 +176,14 @@ class Lists(unittest.TestCase):
             with self.subTest(section):
                 self.assertEqual(self.body(section, grown).split('/')[-1], last_line)
 
+    def test_the_end_of_a_line_cuts_no_digits_off(self):
+        data = extract([alpha('area', 5), number('qty', 4)], [('north', 9876)])
+        self.assertEqual(self.zorlst('report width 8 total qty', data), (0, 'q.enq, WARNING  Report line truncated'))
+        with open('out') as out:
+            lines = out.read()
+        self.assertIn('??', lines)
+        self.assertNotIn('98', lines)
+
     def test_pages_turn_when_full_or_asked_and_never_inside_a_block(self):
         for section, count, lengths in [
             ('', 113, [59, 59, 4]),

@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "enquiry/common/result_size.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/selection/selection.h"
 #include "lib/text.h"
@@ -80,9 +81,10 @@ static bool holds(const std::uint8_t* place, field_desc desc, double wanted) {
 
 bool calculate_column(query_field& column, std::uint8_t* row) {
     evaluate(column.expression);
+    if (column.desc & fd_float) stack[sp].number = calculated_amount(stack[sp].number, column.desc);
     const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
     store(row + column.offset, column.desc, column.type);
-    if (!is_numeric(column.desc)) return true;
+    if (!is_numeric(column.desc) || column.desc & fd_float) return true;
     const bool fits = holds(row + column.offset, column.desc, wanted);
     column.excess = fits ? std::nullopt : std::optional(wanted);
     return fits;

@@ -11,13 +11,21 @@
 #include "lib/scoped_value.h"
 #include "lib/values/value_format.h"
 
+// An amount keeps more decimals than it shows: a picture and the sums of a list go by its true value.
+static field_desc amount_desc(int digits) {
+    constexpr int digits_of_a_double = 7;  // a shorter float has only half its bytes
+    return result_desc(fd_float, std::max(digits, digits_of_a_double - shape.decs), shape.decs);
+}
+
 static void take_shape(query_field& column) {
     constexpr int longest_text = fd_packed - 1;  // that a descriptor can tell
     column.type = column.dtype = shape.type;
     if (shape.numeric()) {
         const int digits = shape.ints + (get_code(column.expression, op_record::next) != 0);
-        column.desc = result_desc(fd_binary, digits, shape.decs);
-        if (is_date_or_time(shape.type)) column.desc &= ~fd_signed;
+        const bool is_moment = is_date_or_time(shape.type);
+        column.desc =
+            shape.decs > 0 && !is_moment ? amount_desc(digits) : result_desc(fd_binary, digits, shape.decs);
+        if (is_moment) column.desc &= ~fd_signed;
     } else {
         column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
         if (column.type != column_type::string) column.type = column.dtype = column_type::alpha;
