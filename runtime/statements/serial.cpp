@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 #include "lib/values/number_tables.h"
@@ -29,6 +30,13 @@ static double next_number(double number, field_desc desc) {
     return number + 1 > largest_of_digits[digits] / powers_of_ten[places] ? 0 : number + 1;
 }
 
+// A counter in another record than the current one leaves that current.
+static void return_to_record(object_info& object, const row_id& rowid,
+                             const std::vector<std::uint8_t>& record) {
+    isrowid = rowid;
+    if (set_rowid(object, 0, false) == 0) object.known = record;
+}
+
 int serial(op_link record, op_link error_end, op_link error_codes) {
     const key_spec spec(table_get(record, serial_rec::spec));
     object_info& object = object_at(spec.object);
@@ -37,6 +45,8 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     leave_loop(object);
     auto taken = object.taken_numbers;
     const row_id before = object.rowid;
+    const bool has_record = object.o_fd >= 0 && !(object.o_flags & ob_no_current) && keep_known(object);
+    const std::vector<std::uint8_t> known = has_record ? object.known : std::vector<std::uint8_t>();
     if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
 
     const op_link field = table_get(record, serial_rec::field);
@@ -56,6 +66,11 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     if (update(object, 0, altrec.data()) != 0)
         return taken_error("SERIAL (UPDATE)", object, error_end, error_codes);
     unlock(object);
+    if (has_record && object.rowid != before) {
+        return_to_record(object, before, known);
+        object.taken_numbers = std::move(taken);
+        return 0;
+    }
     std::erase_if(taken, [&](const auto& each) { return object.rowid != before || each.offset == offset; });
     taken.push_back({offset, given, next});
     object.taken_numbers = std::move(taken);
