@@ -2,15 +2,21 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 row_keeper* row_keeper::innermost = nullptr;
+
+static const std::uint8_t* own_place(const row_fields::row_field& field) {
+    return field.places.front();
+}
 
 void row_fields::add(std::vector<std::uint8_t*> places, std::size_t size) {
     const std::uint8_t* const own = places.front();
     first = fields.empty() ? own : std::min(first, own);
     end = std::max(end, own + size);
-    fields.push_back({.places = std::move(places), .size = size});
+    const auto behind = std::ranges::upper_bound(fields, own, std::less<>(), own_place);
+    fields.insert(behind, {.places = std::move(places), .size = size});
 }
 
 void row_keeper::start(const row_fields& of_row) {
@@ -34,10 +40,12 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
         const row_fields& row = *keeper->row;
         if (keeper->is_paused || place >= row.end || place + size <= row.first) continue;
         if (keeper->reads.empty()) keeper->reads.resize(row.fields.size());
-        for (std::size_t i = 0; i < row.fields.size(); ++i) {
-            const std::uint8_t* const own = row.fields[i].places.front();  // the others follow
+        const auto from = std::ranges::lower_bound(row.fields, place, std::less<>(), own_place);
+        for (auto i = static_cast<std::size_t>(from - row.fields.begin()); i < row.fields.size(); ++i) {
+            const std::uint8_t* const own = own_place(row.fields[i]);  // the others follow
             const std::size_t length = row.fields[i].size;
-            if (own < place || own + length > place + size) continue;
+            if (own >= place + size) break;
+            if (own + length > place + size) continue;
             field_read& field = keeper->reads[i];
             const std::uint8_t *const old = before + (own - place), *const now = value + (own - place);
             if (!field.was_read && std::memcmp(old, now, length) == 0) continue;  // as most often
