@@ -175,7 +175,7 @@ enum class step { go_on, finished, bad };
 
 // Acts on one record of the chain.
 static step undo_step(const record_room& record, walk& state) {
-    switch (tr_chain_of(static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type)))) {
+    switch (tr_rules_of(static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type))).chain) {
         case tr_chain::never: return step::bad;
         case tr_chain::passed: return step::go_on;
         case tr_chain::closes:

@@ -111,29 +111,23 @@ enum class tr_layout : std::uint8_t {
 // What a rollback does that finds a record in its transaction's chain: nothing, for most. `never`: it is bad.
 enum class tr_chain : std::uint8_t { never, passed, undone, closes, ends };
 
-constexpr tr_layout tr_layout_of(tr_rec_type type) {
+struct tr_rec_rules {
+    tr_layout layout = tr_layout::none;
+    tr_chain chain = tr_chain::never;
+};
+constexpr tr_rec_rules tr_rules_of(tr_rec_type type) {
     switch (type) {
 #define RECORD(name, a, b, layout, chain) \
     case tr_rec_type::name:               \
-        return tr_layout::layout;
+        return {tr_layout::layout, tr_chain::chain};
 #include "dbaccess/log/record_types.inc"
 #undef RECORD
     }
-    return tr_layout::none;
-}
-constexpr tr_chain tr_chain_of(tr_rec_type type) {
-    switch (type) {
-#define RECORD(name, a, b, layout, chain) \
-    case tr_rec_type::name:               \
-        return tr_chain::chain;
-#include "dbaccess/log/record_types.inc"
-#undef RECORD
-    }
-    return tr_chain::never;
+    return {};
 }
 // Where the fields of fixed length end; 0 for an unknown type.
 constexpr std::size_t tr_fields_end(tr_rec_type type) {
-    switch (tr_layout_of(type)) {
+    switch (tr_rules_of(type).layout) {
         case tr_layout::none: return 0;
         case tr_layout::head: return tr_rec_head::size;
         case tr_layout::file: return tr_file_record::path;

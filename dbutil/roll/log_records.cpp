@@ -22,7 +22,7 @@ static bool is_sound(const log_record& record) {
     const std::size_t fields = tr_fields_end(record.type());
     if (fields == 0 || record.bytes.size() < fields) return false;
     const std::size_t rest = record.bytes.size() - fields;
-    switch (tr_layout_of(record.type())) {
+    switch (tr_rules_of(record.type()).layout) {
         case two_images: return image_length(record) <= longest_data && 2 * image_length(record) <= rest;
         case one_image: return image_length(record) <= std::min(longest_data, rest);
         case build:
