@@ -66,7 +66,7 @@ bool scr_fetch(sel_direction direction) {
 
 // --- while the program uses the objects
 
-record_place place_of(object_info& object) {
+record_place record_place_of(object_info& object) {
     const bool has_one =
         object.o_fd >= 0 && ((object.o_flags & ob_was_insert) || !(object.o_flags & ob_no_current));
     return {.object = &object,
@@ -99,7 +99,7 @@ static bool has_changed(const io_counters& now, const io_counters& before) {
 row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
     for (sel_object* const each : selection.objects) {
         object_info& object = *each->info;
-        const record_place place = place_of(object);
+        const record_place place = record_place_of(object);
         if (!rowid_is_null(place.rowid)) places.push_back({place, each, object.o_flags & ob_any_change});
     }
     if (!fields.fields.empty()) keeper.start(fields);

@@ -26,7 +26,7 @@ struct record_place {
     const field_choice* selected;
     io_counters used;
 };
-record_place place_of(object_info& object);
+record_place record_place_of(object_info& object);
 // Goes back there, also with the lock, when the object has been used since. False when the record is gone.
 bool return_to(const record_place& place);
 

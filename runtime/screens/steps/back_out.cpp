@@ -69,7 +69,7 @@ void note_start_of_step(object_info& object) {
                 .roll_backs = object.roll_backs,
                 .rowid = object.rowid,
                 .record = as_last_seen(object),
-                .place = place_of(object)};
+                .place = record_place_of(object)};
 }
 
 // The file has the record under its number, and no other one there.
