@@ -10,8 +10,10 @@
 
 #include "curses/terminfo.h"
 
-// One screen position: the character in the low byte, its attributes in the high byte.
-using cell = std::uint16_t;
+// One screen position: the character in the low byte, its attributes in the second. Where the data is UTF-8,
+// a letter has its further bytes above these, and then those of the marks that combine with it, as far as
+// there is room. Its right half, if it is a wide one, is a cell of its own.
+using cell = std::uint64_t;
 
 constexpr cell A_UNDERLINE = 0x0100;
 constexpr cell A_REVERSE = 0x0200;
@@ -24,6 +26,7 @@ constexpr cell A_ALTCHARSET = 0x8000;   // the low byte selects a line-drawing g
 constexpr cell A_ATTRIBUTES = 0xFF00;
 constexpr cell A_CHARTEXT = 0x00FF;
 constexpr cell BLANK = 0x0020;
+constexpr cell RIGHT_HALF = 0xFF0020;
 
 // Bits of a window's flags.
 constexpr std::uint16_t W_RIGHT_EDGE = 0x01;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "curses/curses.h"
@@ -16,11 +17,14 @@ inline void put_cell(WINDOW* window, int row, int col, cell character) {
     window->line[static_cast<std::size_t>(row)][col] = character;
 }
 
+// A text of the site's data as cells without attributes, one for each column that it takes, and back.
+std::vector<cell> cells_of(std::string_view text);
+void append_character(std::string& text, cell character);
+
 // What one column of the terminal shows. The right half of a wide character has no bytes.
 struct terminal_column {
     std::string bytes;
     cell attributes = 0;
-    int cell_index = 0;  // of the first byte
 };
 std::vector<terminal_column> columns_shown(const cell* line);  // of curscr
 

@@ -6,7 +6,7 @@
 #include "curses/curses.h"
 
 // How characters reach the terminal: as they are, as UTF-8 made from Latin-1, or as UTF-8 that the cells hold
-// already, several bytes to one column.
+// already.
 enum class character_output { raw, utf8, data_is_utf8 };
 extern character_output _locale_output;  // what the terminal takes
 // A program reads the installation's data mode after it has started the screen.
@@ -21,8 +21,7 @@ void redraw_resized_window();
 
 bool has_multibyte_text(const cell* line);  // only where the data is UTF-8
 void update_multibyte_line(int row, const cell* wanted, bool redraw);
-int column_of_cell(int row, int cell_index);  // the terminal's column; they differ only in such lines
-void leave_last_column();                     // after writing: the terminal wraps there
+void leave_last_column();  // after writing: the terminal wraps there
 
 // The cells of a window's line that have changed and that the screen has room for, in window columns.
 struct cell_range {

@@ -123,10 +123,9 @@ void record_cursor(int row, int col) {
 
 void settle_cursor() {
     if (_batched || _no_output || _endwin || !curscr) return;
-    int col = column_of_cell(curscr->cur_row, curscr->cur_col);
-    if (_terminal_row == curscr->cur_row && _terminal_col == col) return;
+    if (_terminal_row == curscr->cur_row && _terminal_col == curscr->cur_col) return;
     _win = curscr;
-    move_terminal_cursor(curscr->cur_row, col);
+    move_terminal_cursor(curscr->cur_row, curscr->cur_col);
     _win = nullptr;
     multi_putchar(0);
     flush_terminal();

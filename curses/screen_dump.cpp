@@ -1,7 +1,7 @@
 // Screen dumps: the file with which one program hands its screen image to another.
 //
 // "curses dump", lines and columns as 16-bit numbers, then the cells line by line, 16 bits each; all numbers
-// big-endian.
+// big-endian. Where the data is UTF-8, 48 bits for each follow with the further bytes of its letter.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -19,6 +19,8 @@ WINDOW* restwin = nullptr;
 constexpr std::string_view mark = "curses dump";
 constexpr std::size_t lines_at = mark.size(), cols_at = lines_at + 2, cells_at = cols_at + 2;
 
+constexpr std::size_t further_bytes = 6;
+
 static bool have_dump = false;  // this process has written or restored one
 
 static bool write_bytes(const file_descriptor& file, const_bytes bytes) {
@@ -32,7 +34,16 @@ static std::vector<std::uint8_t> screen_image() {
     put_be16(&image[cols_at], curscr->cols);
     std::uint8_t* to = &image[cells_at];
     for (const cell* line : curscr->line)
-        for (int col = 0; col < curscr->cols; col++, to += 2) put_be16(to, line[col]);
+        for (int col = 0; col < curscr->cols; col++, to += 2)
+            put_be16(to, static_cast<std::uint16_t>(line[col]));
+    if (output_encoding() != character_output::data_is_utf8) return image;
+    image.resize(image.size() + further_bytes * curscr->cells.size());
+    to = &image[cells_at + 2 * curscr->cells.size()];
+    for (const cell* line : curscr->line)
+        for (int col = 0; col < curscr->cols; col++, to += further_bytes) {
+            put_be16(to, static_cast<std::uint16_t>(line[col] >> 48));
+            put_be32(to + 2, static_cast<std::uint32_t>(line[col] >> 16));
+        }
     return image;
 }
 
@@ -49,9 +60,16 @@ static WINDOW* read_dump(const char* path) {
     WINDOW* window = larger ? newwin(curscr->lines, curscr->cols, 0, 0) : newwin(lines, cols, 0, 0);
     if (!window) return nullptr;
 
+    const std::size_t count = static_cast<std::size_t>(lines) * static_cast<std::size_t>(cols);
+    const bool has_letters = dump.size() >= cells_at + (2 + further_bytes) * count;
     for (int row = 0; row < rows; row++)
-        for (int col = 0; col < std::min<int>(cols, window->cols); col++)
-            window->line[row][col] = get_be16(bytes + cells_at + row * line_bytes + 2 * col);
+        for (int col = 0; col < std::min<int>(cols, window->cols); col++) {
+            const std::size_t at = static_cast<std::size_t>(row * cols + col);
+            cell& character = window->line[row][col] = get_be16(bytes + cells_at + 2 * at);
+            if (!has_letters) continue;
+            const std::uint8_t* const further = bytes + cells_at + 2 * count + further_bytes * at;
+            character |= cell{get_be16(further)} << 48 | cell{get_be32(further + 2)} << 16;
+        }
     return window;
 }
 

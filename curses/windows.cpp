@@ -7,7 +7,9 @@
 
 #include "curses/curses.h"
 #include "curses/extras.h"
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
+#include "lib/site/settings.h"
 
 int LINES = 24, COLS = 80, WLINES = 24, WCOLS = 80;
 WINDOW* curscr = nullptr;
@@ -173,9 +175,16 @@ void set_ch(WINDOW* window, int row, int col, cell character) {
     if (window->line[row][col] != character) touchline(window, row, col, col);
 }
 
+static void put_next(WINDOW* window, cell value) {
+    value |= window->attrs;
+    set_ch(window, window->cur_row, window->cur_col, value);
+    window->line[window->cur_row][window->cur_col] = value;
+    if (++window->cur_col >= window->cols) next_line(window);
+}
+
 int waddch(WINDOW* window, int character) {
     // A negative character code arrives sign-extended.
-    auto value = static_cast<cell>(character);
+    cell value = static_cast<std::uint16_t>(character);
     if (value > 0xFEFF) value &= A_CHARTEXT;
     if (_batched) batch_move(window);
     switch (value) {
@@ -197,15 +206,20 @@ int waddch(WINDOW* window, int character) {
     }
     value = displayable(window, value);
     if (_batched) batch_put(value);
-    value |= window->attrs;
-    set_ch(window, window->cur_row, window->cur_col, value);
-    window->line[window->cur_row][window->cur_col] = value;
-    if (++window->cur_col >= window->cols) next_line(window);
+    put_next(window, value);
     return 1;
 }
 
 void waddstr(WINDOW* window, std::string_view text) {
-    for (unsigned char character : text) waddch(window, character);
+    if (_multi_byte_data != 'M' || _batched || is_ascii(text)) {
+        for (unsigned char character : text) waddch(window, character);
+        return;
+    }
+    for (const cell character : cells_of(text))
+        if (character <= A_CHARTEXT)
+            waddch(window, static_cast<int>(character));
+        else
+            put_next(window, character);
 }
 
 void wattrset(WINDOW* window, int attrs) {

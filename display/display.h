@@ -211,8 +211,8 @@ std::string di_get_field_text(di_field* field);
 // --- output ---
 
 void disp_text(di_window* window, std::uint32_t flags, int row, int col, std::string_view text);
-// A line of columns as a text for these. On a terminal a letter takes a window's cell for each of its bytes,
-// and the columns that this costs are made up for in the next gap: so the gap is shorter here.
+// A line of columns as a text for these.
+//
 std::string shown_line(std::span<const column_letter> columns);
 void disp_text_ex(di_window* window, std::uint32_t flags, int row, int col, std::string_view text, int length,
                   int size_percent = 0, std::uint16_t foreground = 0, std::uint16_t background = 0);

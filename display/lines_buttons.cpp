@@ -236,16 +236,15 @@ void draw_button_label(WINDOW* window, std::string_view text, int width, button_
                        bool marks_hot_key) {
     const cell attributes = attributes_of(state, in_bar);
     button_label label = read_label(text);
-    if (width >= 0) label.text.resize(static_cast<std::size_t>(width), ' ');
-    const std::size_t hot_bytes = label.hot_key < label.text.size()
-                                      ? character_bytes(std::string_view(label.text).substr(label.hot_key))
-                                      : 0;
     const auto room = static_cast<std::size_t>(window->cols - window->cur_col);
-    for (std::size_t at = 0; at < std::min(label.text.size(), room); at++) {
-        const bool is_hot = at >= label.hot_key && at < label.hot_key + hot_bytes;
-        const bool marked = is_hot && (marks_hot_key || _draw_buttons);
+    label.text = width >= 0 ? fitted_columns(label.text, std::min(static_cast<std::size_t>(width), room))
+                            : std::string(text_in_columns(label.text, room));
+    const std::string_view shown = label.text;
+    for (std::size_t at = 0, length; at < shown.size(); at += length) {
+        length = character_bytes(shown.substr(at));
+        const bool marked = at == label.hot_key && (marks_hot_key || _draw_buttons);
         wattrset(window, marked ? attributes ^ A_DIM : attributes);
-        waddch(window, static_cast<unsigned char>(label.text[at]));
+        waddstr(window, shown.substr(at, length));
     }
     wattrset(window, 0);
 }

@@ -5,9 +5,9 @@
 #include "curses/x11/x11.h"
 #include "display/client/services.h"
 #include "display/internal.h"
+#include "display/text_width.h"
 #include "lib/ascii.h"
 #include "lib/program_hooks.h"
-#include "lib/site/settings.h"
 #include "lib/text.h"
 
 int di_cmp_fp(double a, double b) {
@@ -26,26 +26,7 @@ void disp_text_ex(di_window* window, std::uint32_t flags, int row, int col, std:
 }
 
 std::string shown_line(std::span<const column_letter> columns) {
-    if (zorclient_mode || _multi_byte_data != 'M') return text_in(columns);
-    std::string text;
-    std::size_t excess = 0;  // of cells over columns, so far
-    for (auto at = columns.begin(); at != columns.end();) {
-        const auto end = std::find_if(at, columns.end(), [](column_letter letter) { return letter != U' '; });
-        if (end == at) {
-            const std::size_t before = text.size();
-            append_letter(text, *at++);
-            excess += text.size() - before - 1;
-            continue;
-        }
-        const auto gap = static_cast<std::size_t>(end - at);
-        // Nothing is made up for at a single blank. Two are better, unless they lead too far to the right.
-        std::size_t saved = std::min(excess, gap - 1);
-        if (gap - saved == 1 && excess + 3 <= 2 * gap) saved = gap - 2;
-        text.append(gap - saved, ' ');
-        excess -= saved;
-        at = end;
-    }
-    return fitted(whole_characters(text, columns.size()), columns.size());
+    return text_in(columns);
 }
 
 static void set_cursor(di_window* window, double row, double col) {
@@ -76,14 +57,14 @@ void disp_text_fp(di_window* window, std::uint32_t flags, double row, double col
         const std::string_view piece = skip_tabs(window, text.substr(0, end));
         if (!piece.empty())
             disp_text_sz(window, flags, -1, -1, piece,
-                         static_cast<int>(given_length ? given_length : piece.size()));
+                         given_length ? static_cast<int>(given_length) : text_width(piece));
         window->cursor_col = 0;
         if (++window->cursor_row >= window->height) window->cursor_row = 0;
         text.remove_prefix(end + 1);
     }
     text = skip_tabs(window, text);
     if (text.empty()) return;
-    if (length <= 0) length = static_cast<double>(text.size());
+    if (length <= 0) length = text_width(text);
     if (std::ranges::any_of(text, is_below_blank)) {
         disp_text_sz(window, flags, -1, -1, text, static_cast<int>(length));
         return;
@@ -96,7 +77,7 @@ void disp_text_fp(di_window* window, std::uint32_t flags, double row, double col
     }
     di_field* field = define_field_fp(di_text_field, window, 0, flags, 1, length, at_row, at_col,
                                       size_percent, foreground, background);
-    field = activate_field(field, given_length ? text.substr(0, given_length) : text);
+    field = activate_field(field, given_length ? text_of_width(text, given_length) : text);
     if (!field) return;
     advance_cursor(window, field->width_fp);
     disp_refresh(window);
@@ -116,10 +97,9 @@ void disp_text_sz(di_window* window, std::uint32_t flags, int row, int col, std:
     set_cursor(window, row, col);
     length = std::min(length, 511);
     if (length <= 0) return;
-    std::string shown(
-        text.substr(0, std::min<std::size_t>(length, text.find_first_of(std::string_view("\n\r\0", 3)))));
+    std::string shown(text.substr(0, text.find_first_of(std::string_view("\n\r\0", 3))));
     std::ranges::replace_if(shown, is_below_blank, ' ');
-    shown.resize(length, ' ');
+    shown = zorclient_mode ? fitted(shown, length) : fitted_columns(shown, length);
     di_field* field =
         define_field(di_text_field, window, 0, flags, 1, length, window->cursor_row, window->cursor_col);
     field = activate_field(field, shown);

@@ -146,15 +146,17 @@ TEST_F(texts, follow_the_cursor_over_lines_and_tabs) {
     EXPECT_EQ(line(6), "");
 }
 
-TEST_F(texts, of_report_lines_have_shorter_gaps_where_letters_take_several_cells) {
+TEST_F(texts, are_as_wide_as_their_letters_and_cover_no_more) {
     const scoped_value<char> utf_8(_multi_byte_data, 'M');
-    const std::pair<const char*, const char*> cases[] = {
-        {"Łódź      5", "Łódź   5"},
-        {"Łódź 5      ", "Łódź 5   "},
-        {"ąęćłóź       5 ", "ąęćłóź  5"},  // at one blank the screen makes up for nothing
-    };
-    for (const auto& [columns, cells] : cases)
-        EXPECT_EQ(trimmed(shown_line(letters_of(columns))), trimmed(cells)) << columns;
+    di_window* window = define_window(nullptr, 0, 10, 80, 0, 0);
+    const std::pair<const char*, int> cases[] = {{"Lodz", 4}, {"Łódź", 4}, {"日本語", 6}, {"Zoe\u0308", 3}};
+    for (const auto& [text, width] : cases) {
+        disp_clear(window);
+        disp_text(window, 0, 2, 0, text);
+        EXPECT_EQ(window->cursor_col, width) << text;
+        disp_text(window, 0, 2, width, "|");
+        EXPECT_EQ(window->fields.size(), 2u) << text;
+    }
 }
 
 TEST_F(texts, of_blanks_clear_what_stands_there) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "lib/site/settings.h"
 
@@ -46,4 +47,35 @@ std::size_t character_bytes(std::string_view text) {
         length += next.bytes;
     }
     return length;
+}
+
+// The start of a text that has room, and its columns.
+static std::pair<std::string_view, std::size_t> measured(std::string_view text, std::size_t most) {
+    if (_multi_byte_data != 'M') {
+        text = text.substr(0, most);
+        return {text, text.size()};
+    }
+    std::size_t bytes = 0, columns = 0;
+    while (bytes < text.size()) {
+        const std::string_view rest = text.substr(bytes);
+        const auto width =
+            static_cast<std::size_t>(std::max(columns_of_letter(first_utf8_letter(rest).code), 1));
+        if (columns + width > most) break;
+        columns += width;
+        bytes += character_bytes(rest);
+    }
+    return {text.substr(0, bytes), columns};
+}
+
+int text_columns(std::string_view text) {
+    return static_cast<int>(measured(text, text.npos).second);
+}
+
+std::string_view text_in_columns(std::string_view text, std::size_t columns) {
+    return measured(text, columns).first;
+}
+
+std::string fitted_columns(std::string_view text, std::size_t columns) {
+    const auto [fitting, used] = measured(text, columns);
+    return std::string(fitting).append(columns - used, ' ');
 }

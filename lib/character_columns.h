@@ -2,6 +2,7 @@
 // paper.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "lib/letters.h"
@@ -17,3 +18,8 @@ std::size_t character_bytes(std::string_view text);
 // Of a letter, by its code in Unicode: 2 for East Asian ones and emoji, 0 for a mark that combines with the
 // letter before it.
 int columns_of_letter(unsigned code);
+
+// On a terminal, where a mark without a letter stands for itself:
+int text_columns(std::string_view text);
+std::string_view text_in_columns(std::string_view text, std::size_t columns);  // as much as fits
+std::string fitted_columns(std::string_view text, std::size_t columns);        // and filled up with blanks

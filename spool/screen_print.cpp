@@ -66,15 +66,17 @@ static column column_for(cell shown) {
 static void print_screen_lines(spool_ctx& report) {
     skip_sf(report, curscr->beg_row);
     for (const cell* line : curscr->line) {
-        int at = 0;
-        for (const terminal_column& shown : columns_shown(line)) {
-            if (shown.bytes.empty()) continue;
-            if (at == report.width) break;
-            const auto first = static_cast<unsigned char>(shown.bytes[0]);
+        const std::vector<terminal_column> columns = columns_shown(line);
+        const std::size_t end = std::min(columns.size(), static_cast<std::size_t>(report.width));
+        for (std::size_t at = 0; at < end; ++at) {
+            const terminal_column& shown = columns[at];
+            const auto first = static_cast<unsigned char>(shown.bytes.empty() ? ' ' : shown.bytes[0]);
             const column printed = column_for(shown.attributes | first);
-            put_letters(report.line.subspan(at, 1),
+            report.line_attr[at] = printed.attributes;
+            if (shown.bytes.empty()) continue;  // it went with its left half
+            const bool is_wide = at + 1 < end && columns[at + 1].bytes.empty();
+            put_letters(report.line.subspan(at, is_wide ? 2 : 1),
                         shown.bytes.size() > 1 ? shown.bytes : std::string(1, printed.character));
-            report.line_attr[at++] = printed.attributes;
         }
         put_sf(report);
         skip_sf(report, 1);

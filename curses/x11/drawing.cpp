@@ -3,8 +3,10 @@
 #include <string_view>
 #include <utility>
 
+#include "curses/extras.h"
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
+#include "lib/letters.h"
 
 namespace {
 
@@ -17,6 +19,14 @@ struct drawn_cell {
 }  // namespace
 
 static std::vector<drawn_cell> drawn;
+
+char latin_letter(cell character) {
+    if (character <= 0xFFFF) return static_cast<char>(character & A_CHARTEXT);
+    std::string bytes;
+    append_character(bytes, character);
+    const unsigned code = bytes.empty() ? U' ' : first_utf8_letter(bytes).code;
+    return static_cast<char>(code <= 0xFF ? code : U'?');
+}
 
 // The half-lines from a cell's centre: up, left, right, down; capitals are double.
 static const struct {
@@ -62,7 +72,7 @@ static void x_putchar(cell_place place, drawn_cell shown) {
     if (shown.exchanged) std::swap(colours.foreground, colours.background);
     x_fill(colours.background, left, top, font.cell_width, font.line_height);
 
-    char letter = static_cast<char>(shown.character & A_CHARTEXT);
+    char letter = latin_letter(shown.character);
     if (shown.character & A_ALTCHARSET) {
         if (letter != static_cast<char>(ACS_DIAMOND))
             return x_draw_box(shown.character, colours.foreground, left, top);

@@ -16,6 +16,7 @@
 #include "curses/keyboard.h"
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
+#include "lib/site/settings.h"
 
 constexpr int no_key = 0, enter = '\r';
 
@@ -227,11 +228,20 @@ static bool take_answer() {
     return is_whole;
 }
 
-int x_getchar() {
-    if (!x_windows) return no_key;
+static int next_key() {
     if (held.empty() && !is_answer) return wait_for_key();
     if (held.empty() && !take_answer()) return NO_KEY;
     const int key = held.front();
     held.pop_front();
     return key;
+}
+
+int x_getchar() {
+    static int second_byte = 0;  // of a letter that was typed, where the data is UTF-8
+    if (!x_windows) return no_key;
+    if (second_byte) return std::exchange(second_byte, 0);
+    const int key = next_key();
+    if (_multi_byte_data != 'M' || key < 0x80 || key > 0xFF) return key;
+    second_byte = 0x80 | (key & 0x3F);
+    return 0xC0 | key >> 6;
 }

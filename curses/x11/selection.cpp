@@ -22,7 +22,7 @@ void cut_text() {
     for (int row = first.row; row <= last.row; ++row) {
         if (row > first.row) cut += '\n';
         for (int col = first.col; col <= last.col; ++col)
-            if (is_text(curscr->line[row][col])) cut += static_cast<char>(curscr->line[row][col]);
+            if (is_text(curscr->line[row][col])) cut += latin_letter(curscr->line[row][col]);
     }
     cut.resize(std::min(cut.size(), longest));
     XStoreBytes(x_term.display, cut.data(), static_cast<int>(cut.size()));

@@ -71,6 +71,7 @@ void x_lose_window();
 // --- colours.cpp
 void x_choose_colours();
 colour_pair colours_of(cell character);
+char latin_letter(cell character);  // the fonts and selections have no others
 
 // --- drawing.cpp
 void x_draw_changes();

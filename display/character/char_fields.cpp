@@ -5,6 +5,7 @@
 #include "curses/extras.h"
 #include "display/character/character.h"
 #include "display/client/client_styles.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 
 constexpr int widest_field = 132;
@@ -133,18 +134,18 @@ std::string text_on_screen(const WINDOW* window, int row, int col, int width) {
     std::string text;
     if (row >= window->lines) return text;
     for (int end = std::min<int>(col + width, window->cols); col < end; col++)
-        text += static_cast<char>(window->line[row][col] & A_CHARTEXT);
+        append_character(text, window->line[row][col]);
     return text;
 }
 
 void draw_field_line(WINDOW* body, int row, int col, int width, std::string_view text, cell attributes) {
     if (width <= 0 || row >= body->lines) return;
-    text = whole_characters(text, static_cast<std::size_t>(width));
     cell before = body->line[row][col];
     wmove(body, row, col);
     wattrset(body, attributes);
-    for (int i = 0; i < width; i++)
-        waddch(body, i < static_cast<int>(text.size()) ? static_cast<unsigned char>(text[i]) : ' ');
+    text = text_in_columns(text, static_cast<std::size_t>(width));
+    waddstr(body, text);
+    for (int i = text_columns(text); i < width; i++) waddch(body, ' ');
     wattrset(body, 0);
     if (!_draw_data_borders || !(body->line[row][col] & A_DATA_AREA)) return;
     cell drawn = body->line[row][col] & A_ATTRIBUTES & ~A_LEFT_BORDER;

@@ -3,6 +3,8 @@
 #include "curses/extras.h"
 #include "curses/line_drawing.h"
 #include "display/character/character.h"
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 
 namespace {
 
@@ -103,5 +105,23 @@ TEST_F(character_fields, have_data_borders_where_the_terminal_draws_them) {
     for (int col = 0; col < 9; col++) {
         EXPECT_EQ(attributes(1, col), wanted[col]) << col;
         EXPECT_EQ(attributes(2, col), 0) << col;
+    }
+}
+
+TEST_F(character_fields, hold_a_letter_in_each_column) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    const struct {
+        const char* text;
+        int width;
+        const char* line;
+    } cases[] = {{"Łódź", 6, "Łódź  |"},
+                 {"Łódź", 3, "Łód|"},
+                 {"日本語", 5, "日本 |"},
+                 {"Zoe\u0308", 4, "Zoe\u0308 |"},
+                 {"a\xF6z", 3, "a\xF6z|"}};  // no UTF-8
+    for (const auto& one : cases) {
+        di_curses_act_fld(add(di_text_field, 1, one.width, 1), "|");
+        di_curses_act_fld(add(di_text_field, 1, 0, one.width), one.text);
+        EXPECT_EQ(row(1).substr(0, row(1).find('|') + 1), one.line);
     }
 }

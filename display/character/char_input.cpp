@@ -1,5 +1,6 @@
 // Editing a field of one line on a character terminal.
 #include <algorithm>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -53,31 +54,28 @@ struct line_editor {
     // Puts the part around the cursor in the field's place; gives the cursor's column.
     int draw() const {
         if (current_input.no_echo) return start;
-        std::string shown = shown_form(text);
+        std::vector<cell> shown = cells_of(shown_form(text));
         const int cursor = static_cast<int>(shown.size());
-        shown += shown_form(rest);
-        auto first = static_cast<std::size_t>(std::max(cursor - width + (maximum > width), 0));
-        while (first < shown.size() && continues_character(shown[first])) first++;
-        std::string view(
-            whole_characters(std::string_view(shown).substr(first), static_cast<std::size_t>(width)));
-        view.resize(static_cast<std::size_t>(width), ' ');
-        for (int i = 0; i < width; i++) put(start + i, view[static_cast<std::size_t>(i)]);
-        return std::min(start + cursor - static_cast<int>(first), window->cols - 1);
+        std::ranges::copy(cells_of(shown_form(rest)), std::back_inserter(shown));
+        const int first = std::max(cursor - width + (maximum > width), 0);
+        shown.erase(shown.begin(), shown.begin() + first);
+        shown.resize(static_cast<std::size_t>(width), BLANK);
+        for (int i = 0; i < width; i++) put(start + i, shown[static_cast<std::size_t>(i)]);
+        return std::min(start + cursor - first, window->cols - 1);
     }
     void show_old() {
         text.clear();
         rest = old;
         draw();
     }
-    void put(int col, char character) const {
+    void put(int col, cell character) const {
         if (shown_at(window, row, col) == character) return;
-        const cell attributes = window->line[row][col] & A_ATTRIBUTES;
-        put_cell(window, row, col, attributes | static_cast<unsigned char>(character));
+        put_cell(window, row, col, (window->line[row][col] & A_ATTRIBUTES) | character);
     }
     // Without underlining, a terminal shows blanks of a field as underscores.
-    static char shown_at(const WINDOW* window, int row, int col) {
-        const char character = static_cast<char>(window->line[row][col] & A_CHARTEXT);
-        return character == '_' && !(_avail_attrs & A_UNDERLINE) ? ' ' : character;
+    static cell shown_at(const WINDOW* window, int row, int col) {
+        const cell character = window->line[row][col] & ~A_ATTRIBUTES;
+        return character == '_' && !(_avail_attrs & A_UNDERLINE) ? BLANK : character;
     }
 
     int read_key() {
@@ -122,7 +120,7 @@ struct line_editor {
     // when the field has no room for that.
     bool end_entry() {
         const bool all_in_sight_is_copied =
-            !text.empty() && copied.back() && static_cast<int>(shown_form(text).size()) >= width;
+            !text.empty() && copied.back() && text_columns(shown_form(text)) >= width;
         return !all_in_sight_is_copied || is_full() || rest_is_blank() || take_rest();
     }
 
@@ -256,7 +254,7 @@ int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer
     width = std::min<int>({width, maximum, window->cols - col});
     std::string shown(long_text);
     if (shown.empty() && !current_input.no_echo)
-        for (int i = 0; i < width; i++) shown += line_editor::shown_at(window, row, col + i);
+        for (int i = 0; i < width; i++) append_character(shown, line_editor::shown_at(window, row, col + i));
     shown.resize(shown.find_last_not_of(' ') + 1);
     line_editor editor{
         .window = window, .row = row, .start = col, .width = width, .maximum = maximum, .old = shown};

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/character/character.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 
 // The main window's last line belongs to messages.
@@ -40,8 +41,8 @@ static void make_frame(di_window* window, std::string_view title) {
     bool is_double = (window->style & di_win_message) || !title.empty();
     di_curses_draw_box(frame, 0, 0, 0, 0, sides | (is_double ? box_double : 0));
     if (title.empty()) return;
-    title = title.substr(0, std::max(frame->cols - 2, 0));
-    wmove(frame, 1, std::max((frame->cols - static_cast<int>(title.size())) / 2, 1));
+    title = text_in_columns(title, static_cast<std::size_t>(std::max(frame->cols - 2, 0)));
+    wmove(frame, 1, std::max((frame->cols - text_columns(title)) / 2, 1));
     wattrset(frame, A_UNDERLINE);
     waddstr(frame, title);
     wattrset(frame, 0);

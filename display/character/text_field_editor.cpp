@@ -4,6 +4,7 @@
 
 #include "display/character/character.h"
 #include "display/process/notices.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 
@@ -82,6 +83,11 @@ struct text_editor {
                    : text.size();
     }
 
+    std::string_view before_cursor() const {  // on its line
+        const auto length = static_cast<std::size_t>(col);
+        return std::string_view(text).substr(cursor() - length, length);
+    }
+
     // The other bytes of the character that starts before this place.
     std::size_t character_end(std::size_t at) const {
         while (at < text.size() && continues_character(text[at])) at++;
@@ -126,7 +132,7 @@ struct text_editor {
     int read_key() {
         WINDOW* body = field->window->body;
         current_input.row = std::min(field->row + row, body->lines - 1);
-        current_input.col = std::min(shown_col(field) + col, body->cols - 1);
+        current_input.col = std::min(shown_col(field) + text_columns(before_cursor()), body->cols - 1);
         wmove(body, current_input.row, current_input.col);
         wrefresh(body);
         const scoped_value in_entry(di_in_entry, true);
@@ -186,8 +192,12 @@ struct text_editor {
         if (clicked_row < 0 || clicked_row >= height() || clicked_col < 0 || clicked_col >= field->width)
             return;
         row = clicked_row;
-        col = clicked_col;
+        col = 0;
         keep_cursor_in_view();
+        const auto length = static_cast<std::size_t>(length_of(line()));
+        col = static_cast<int>(text_in_columns(std::string_view(text).substr(cursor(), length),
+                                               static_cast<std::size_t>(clicked_col))
+                                   .size());
     }
 
     void insert(char character) {

@@ -2,6 +2,7 @@
 #include "display/widgets/dialogs.h"
 
 #include "display/internal.h"
+#include "display/text_width.h"
 #include "lib/site/message_texts.h"
 
 constexpr int box_button_width = 8;
@@ -28,7 +29,7 @@ static di_window* open_dialog(std::uint32_t style, int height, int width, int ro
 void print_screen_text(di_window* window, std::span<screen_text> table) {
     for (screen_text& prompt : table) {
         if (prompt.text.empty() && prompt.text_number) prompt.text = lang_trans(prompt.text_number);
-        if (prompt.length <= 0) prompt.length = static_cast<int>(prompt.text.size());
+        if (prompt.length <= 0) prompt.length = text_width(prompt.text);
         disp_text_ex(window, prompt.flags, prompt.row, prompt.col, prompt.text, prompt.length);
     }
 }
@@ -87,9 +88,10 @@ std::vector<std::string> box_lines(std::string_view text, int room, int most) {
         std::size_t end = std::min(text.find('\n'), text.size());
         if (zorclient_mode && end > 90) {
             end = std::min(text.find(' ', 90), end);
-        } else if (!zorclient_mode && end > width) {
-            const std::size_t blank = text.rfind(' ', width);
-            end = blank == text.npos || blank == 0 ? width : blank;
+        } else if (const std::size_t fitting = text_in_columns(text, width).size();
+                   !zorclient_mode && end > fitting) {
+            const std::size_t blank = text.rfind(' ', fitting);
+            end = blank == text.npos || blank == 0 ? std::max<std::size_t>(fitting, 1) : blank;
         }
         lines.emplace_back(text.substr(0, end));
         const bool at_separator = end < text.size() && (text[end] == '\n' || text[end] == ' ');
@@ -106,7 +108,7 @@ int message_box(std::string_view title, std::string_view text, bool bell) {
     const std::vector<std::string> lines = box_lines(text.substr(0, 511), widest + 1, most);
     const int line_count = static_cast<int>(lines.size());
     int width = box_button_width;
-    for (const std::string& line : lines) width = std::max(width, static_cast<int>(line.size()));
+    for (const std::string& line : lines) width = std::max(width, text_width(line));
     width = std::min(width, widest);
     std::vector<screen_text> prompts;
     for (int line = 0; line < line_count; line++)
@@ -119,14 +121,14 @@ int message_box(std::string_view title, std::string_view text, bool bell) {
 }
 
 static int length_of(std::string_view text, int longest) {
-    return static_cast<int>(std::min<std::size_t>(text.size(), longest));
+    return std::min(text_width(text), longest);
 }
 
 // The question's lines from row 1 on: one, unless the box is too narrow for it.
 static std::vector<screen_text> question_lines(std::string_view text, int width) {
     std::vector<screen_text> prompts;
     for (std::string& line : box_lines(text, width, DISP_LINES)) {
-        if (static_cast<int>(line.size()) < width) line.resize(width, ' ');
+        if (const int used = text_width(line); used < width) line.append(width - used, ' ');
         prompts.push_back({static_cast<int>(prompts.size()) + 1, 0, 1, width, box_text_flags, 0, line});
     }
     return prompts;
@@ -145,8 +147,8 @@ static int question_box(std::string_view title, int default_button, std::string_
 
 int yes_no_box(std::string_view title, int default_button, std::string_view text) {
     menu_button buttons[] = {{.label_number = common_text::yes}, {.label_number = common_text::no}};
-    const int width = std::max({static_cast<int>(text.size()), calc_menu_length(buttons, box_button_width),
-                                static_cast<int>(title.size()) - 2});
+    const int width =
+        std::max({text_width(text), calc_menu_length(buttons, box_button_width), text_width(title) - 2});
     return question_box(title, default_button, text, std::min(width, widest_line) + 2, buttons, yes_no_proc);
 }
 
@@ -164,7 +166,7 @@ int confirm_box(std::string_view title, int default_button, std::string_view tex
     const std::string note = with_cancel ? lang_trans(common_text::what_cancel_does) : std::string();
     int width = std::max(length_of(text, 80), calc_menu_length(buttons, box_button_width)) + 4;
     width = std::max(width, length_of(title, 70));
-    if (with_cancel) width = std::max(width, static_cast<int>(note.size()) + 2);
+    if (with_cancel) width = std::max(width, text_width(note) + 2);
     width = on_screen(width);
     std::vector<screen_text> prompts = question_lines(text, width);
     const int lines = static_cast<int>(prompts.size()), height = lines + (with_cancel ? 5 : 3);

@@ -5,6 +5,7 @@
 
 #include "display/internal.h"
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/user_registration.h"
 
@@ -41,9 +42,9 @@ bool has_hot_letter(std::string_view label, int key) {
 }
 
 int buttonlen(std::string_view label) {
-    int length = 0;
-    for (std::size_t at = 0; at < label.size(); at++, length++)
-        if (label[at] == '&' && at + 1 < label.size() && label[at + 1] != ' ') at++;
+    int length = text_columns(label);
+    for (std::size_t at = 0; at < label.size(); at++)
+        if (label[at] == '&' && at + 1 < label.size() && label[at + 1] != ' ') at++, length--;
     return length;
 }
 

@@ -8,6 +8,7 @@
 #include "display/character/character.h"
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
+#include "lib/character_columns.h"
 #include "lib/scoped_value.h"
 #include "lib/site/user_registration.h"
 #include "mail/oldscreen/internal.h"
@@ -68,7 +69,7 @@ int get_input(WINDOW* window, int row, int col, std::string& text, int width, bo
     // A text may be longer than its field, in which it then moves.
     const auto room = static_cast<std::size_t>(width);
     const bool goes_on = text.size() > room && at_row >= 0 && at_col >= 0 &&
-                         text_on_screen(window, at_row, at_col, width) == text.substr(0, room);
+                         text_on_screen(window, at_row, at_col, width) == fitted_columns(text, room);
     std::string typed(goes_on ? text.size() : room, ' ');
     const scoped_value<bool> echo(current_input.no_echo, no_echo);
     const int result = di_curses_get_input(window, at_row, at_col, typed, width, mandatory, &rules,

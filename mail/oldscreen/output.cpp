@@ -4,6 +4,7 @@
 #include <string>
 
 #include "display/character/character.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "mail/oldscreen/internal.h"
 #include "mail/oldscreen/message_line.h"
@@ -22,7 +23,7 @@ static bool move_to(WINDOW* window, int row, int col) {
 
 // Cut at the window's edge, behind which it would go on in the next row.
 static void add_text(WINDOW* window, cell attributes, std::string_view text) {
-    if (!_batched) text = whole_characters(text, static_cast<std::size_t>(window->cols - window->cur_col));
+    if (!_batched) text = text_in_columns(text, static_cast<std::size_t>(window->cols - window->cur_col));
     wattron(window, attributes);
     waddstr(window, text);
     wattroff(window, attributes);
@@ -41,15 +42,14 @@ void wdisplay(WINDOW* window, cell attributes, int row, int col, std::string_vie
 static std::string as_cells(std::string_view text, int col, std::size_t width) {
     constexpr std::size_t tab_stop = 8;
     std::string cells;
-    for (std::size_t at = 0; at < text.size() && cells.size() < width; at++) {
+    for (std::size_t at = 0; at < text.size(); at++) {
         if (text[at] == '\t') {
             cells.append(tab_stop - (static_cast<std::size_t>(col) + cells.size()) % tab_stop, ' ');
         } else {
             cells += static_cast<unsigned char>(text[at]) < ' ' ? ' ' : text[at];
         }
     }
-    cells.resize(width, ' ');
-    return cells;
+    return fitted_columns(cells, width);
 }
 
 void wsdisplay(WINDOW* window, cell attributes, int row, int col, std::string_view text, int width) {

@@ -10,6 +10,7 @@
 #include "display/display.h"
 #include "display/process/notifications.h"
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
@@ -100,11 +101,12 @@ class transcript {
 static bool take_key(const call& line, std::string& typed, transcript& said) {
     const int longest = std::min<int>(std_win->width - 3, longest_conv_text);
     disp_text_sz(std_win, 0, typing_row(), 0, "> " + typed, longest + 2);
-    di_cursor_pos(std_win, typing_row(), static_cast<int>(typed.size()) + 2);
+    di_cursor_pos(std_win, typing_row(), text_columns(typed) + 2);
     const int key = key_or_tick();
     if (key == di_key_enter && line.say(typed)) {
         said.add(user_name, std::exchange(typed, {}));
     } else if ((key == di_key_left || key == di_key_backspace) && !typed.empty()) {
+        while (typed.size() > 1 && continues_character(typed.back())) typed.pop_back();
         typed.pop_back();
     } else if (key >= ' ' && std::ssize(typed) < longest) {
         typed += static_cast<char>(key);

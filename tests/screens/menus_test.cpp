@@ -1,5 +1,6 @@
 // Menus: moving between options, choosing, and leaving.
 #include "tests/screens/clerk.h"
+#include "tests/support/expect_holds.h"
 
 using namespace keys;
 
@@ -83,4 +84,31 @@ TEST(procedures, enter_the_fields_of_their_loops) {
     user.wait_for("Amount?");
     user.type("4\r8\r");
     EXPECT_EQ(user.wait_for_end(), 12);
+}
+
+// Where the data is UTF-8, nothing on a screen moves with the bytes of its letters.
+TEST(menus, and_what_stands_beside_texts_keep_their_columns_whatever_the_letters) {
+    const screen_program program(R"(
+        FIELD who PIC X(14)  FIELD owed PIC 999
+        PROCEDURE main
+            SET who = "Zoë Łódź"  SET owed = 43
+            DISPLAY who @ 12,1  DISPLAY owed @ 12,16
+            DISPLAY "Łódź" @ 13,1  DISPLAY "|" @ 13,6
+            DISPLAY "日本語" @ 14,1  DISPLAY "|" @ 14,11
+            DO choose
+            DO enter
+        END-PROCEDURE
+        SCREEN enter DETAIL ACCEPT owed @ 10,20 TITLE "Города" END-SCREEN
+        MENU choose
+            DETAIL
+            OPTION "Жук" @ 3,5  EXIT
+            OPTION "Ärger" @ 4,5  EXIT
+            OPTION "注文" @ 5,5  EXIT
+        END-MENU)");
+    program.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    terminal user = program.start();
+    user.wait_for("注 文");  // as the terminal tells it: a wide letter has two columns
+    for (const char* line : {"    Жук", "    Ärger", "Zoë Łódź        43", "Łódź |", "日 本 語     |"})
+        EXPECT_HOLDS(user.screen(), line);
+    press(user, "\r", "            Города ");
 }

@@ -126,10 +126,11 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
         {"léééééé€a\r", "line 12 [éééééé]", "éééééé "},
         {"lé€" + backspace + backspace + "b\r", "line 1 [b]", "bld "},
         {"l€" + erase + rest, "line 4 [€d]", "€dd "},
-        {"n" + copy + "\r", "narrow 2 [é]", "é€"},
-        {"n" + copy + copy + "\r", "narrow 12 [é€ßab cd]", "é€"},  // with what isn't in sight
+        {"n" + copy + copy + "\r", "narrow 5 [é€]", "é€ßab"},
+        {"n" + copy + copy + copy + copy + copy + "\r", "narrow 12 [é€ßab cd]",
+         "é€ßab"},  // and what isn't in sight
         {"n" + copy + copy + copy + copy + "x\r", "narrow 9 [é€ßax]", "é€"},
-        {"nx" + rest, "narrow 11 [x€ßab cd]", "x€ "},
+        {"nx" + rest, "narrow 11 [x€ßab cd]", "x€ßab"},
         {"t€é" + left + left + erase + rest, "text 20 [éone two three four]", "late"},
     };
     for (auto& one : cases) {

@@ -70,7 +70,7 @@ TEST(terminal, sends_bytes_as_they_are_without_a_utf8_locale) {
 TEST(terminal, keeps_columns_when_the_data_is_utf8) {
     terminal user({demo, "utf8"});
     user.wait_for("ready");
-    EXPECT_EQ(user.line(0), "naïve café    then |          │");
+    EXPECT_EQ(user.line(0), "naïve café  then |            │");
     EXPECT_EQ(user.at(1, 0).character, "日");
     EXPECT_EQ(user.at(1, 2), (terminal_cell{.character = "本", .underline = true}));
     EXPECT_EQ(user.line(3).substr(0, 10), "Zoe\u0308 then");

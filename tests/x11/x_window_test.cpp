@@ -143,6 +143,22 @@ TEST_F(x_window, takes_a_customer_by_keys_pointer_and_menu_bar_and_widens) {
     EXPECT_EQ(program.run_batch("listing"), "Ann         Lausanne\n");
 }
 
+TEST_F(x_window, types_shows_and_copies_letters_of_latin_1_where_the_data_is_utf8) {
+    program.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    terminal shell = start();
+    await_form();
+    act("type 'Zoé'");
+    act("key Return keydown ctrl" + pointer_to(3, 10) + "click 2 click 3 keyup ctrl");
+    await("the copied word",
+          [&] { return primary_selection() == "Zo\xE9" || colours_at(4, 11).size() == 2; });
+    act("key Return");
+    act(pointer_to(24, 4) + "click 1");  // Y
+    await("the wide screen", [&] { return width() == 132 * cell_width + 2; });
+    act(pointer_to(10, 10) + "click 2");  // Enter
+    EXPECT_EQ(shell.wait_for_end(), 0);
+    EXPECT_EQ(program.run_batch("listing"), "Zoé        Zoé\n");
+}
+
 TEST_F(x_window, takes_nothing_typed_for_a_field_as_the_answer_to_a_call) {
     terminal shell = start();
     await_form();

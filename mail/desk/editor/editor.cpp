@@ -7,8 +7,8 @@
 #include <algorithm>
 
 #include "curses/extras.h"
+#include "lib/character_columns.h"
 #include "lib/descriptor.h"
-#include "lib/letters.h"
 #include "lib/site/paths.h"
 #include "lib/terminal_text.h"
 #include "mail/desk/message/screen_services.h"
@@ -43,12 +43,13 @@ text_buffer start_forward(const mail_msg& original) {
 static void refresh_editor_screen(WINDOW* window, const text_buffer& buffer, int top) {
     const mail_screen_line none;
     for (int row = 0; row < text_rows; row++) {
-        const std::string& text = (top + row < buffer.size() ? buffer.lines[top + row] : none).text;
-        for (int column = 0; column < editor_columns; column++) {
-            const unsigned char character = text[column];
-            put_cell(window, first_row - 1 + row, column,
-                     character < ' ' || character == '\177' ? BLANK : character);
-        }
+        std::string text = (top + row < buffer.size() ? buffer.lines[top + row] : none).text;
+        std::ranges::replace_if(
+            text, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+        std::vector<cell> cells = cells_of(text);
+        cells.resize(editor_columns, BLANK);
+        for (int column = 0; column < editor_columns; column++)
+            put_cell(window, first_row - 1 + row, column, cells[column]);
     }
 }
 
@@ -82,7 +83,9 @@ static void edit_on_screen(WINDOW* window, text_buffer& buffer, int top) {
     for (int last_chr = 0;;) {
         top = std::clamp(top, buffer.row - text_rows + 1, buffer.row);
         refresh_editor_screen(window, buffer, top);
-        wmove(window, first_row - 1 + buffer.row - top, buffer.col);
+        const std::string_view before_cursor =
+            std::string_view(buffer.lines[buffer.row].text).substr(0, buffer.col);
+        wmove(window, first_row - 1 + buffer.row - top, text_columns(before_cursor));
         wrefresh(window);
         const int key = get_char_all(window);
         if (key == key_escape) return;

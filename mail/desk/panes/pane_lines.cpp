@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "curses/extras.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -22,10 +23,9 @@ static void put_field(WINDOW* window, int row, int column, int attributes, std::
     width = std::min(width, window->cols - column);
     wmove(window, row, column);
     wattrset(window, attributes);
-    for (int at = 0; at < width; at++) {
-        const char character = at < static_cast<int>(text.size()) ? text[at] : ' ';
-        waddch(window, is_control(character) ? ' ' : static_cast<unsigned char>(character));
-    }
+    std::string shown(text);
+    std::ranges::replace_if(shown, is_control, ' ');
+    waddstr(window, fitted_columns(shown, static_cast<std::size_t>(std::max(width, 0))));
     wattrset(window, 0);
 }
 

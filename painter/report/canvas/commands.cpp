@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "enquiry/common/picking/answers.h"
+#include "lib/character_columns.h"
 #include "painter/report/canvas/canvas.h"
 #include "painter/report/canvas/view.h"
 #include "painter/report/dialogs/dialogs.h"
@@ -25,14 +26,18 @@ static std::string typed_text;
 
 // A quote that the literal can't take is left out. After any other refusal the rest would be refused too.
 static void type_text(std::string_view text, int repeat) {
-    for (const char character : text) {
+    while (!text.empty()) {
+        const std::string_view character = text.substr(0, character_bytes(text));
+        text.remove_prefix(character.size());
         if (!edit([&] { put_char(session.row, session.col, character, repeat); })) {
-            if (character == '"' || character == '\'') continue;
+            if (character == "\"" || character == "'") continue;
             return;
         }
-        if (repeat > 1 && character != ' ') continue;
-        if (session.col == canvas_columns - 1) return;
-        rightarrow();
+        if (repeat > 1 && character != " ") continue;
+        for (int column = text_columns(character); column > 0; --column) {
+            if (session.col == canvas_columns - 1) return;
+            rightarrow();
+        }
     }
 }
 
@@ -58,15 +63,15 @@ static std::optional<std::string> ask_for_text(const std::string& old_text) {
 // The literal keeps its statement and its clauses. What doesn't fit before the next item is typed behind it.
 static void replace_text(canvas_cell literal, std::string_view text, int repeat) {
     const int column = placed(literal).column;
-    std::size_t taken = 1;
+    std::size_t taken = character_bytes(text);
     const bool done = edit([&] {
         if (repeat > 1)
-            retype_repeated(literal, text.front(), repeat);
+            retype_repeated(literal, text.substr(0, taken), repeat);
         else
             taken = retype(literal, text);
     });
     if (!done || taken == text.size()) return;
-    session.col = repeat > 1 ? column : column + static_cast<int>(taken);
+    session.col = repeat > 1 ? column : column + text_columns(text.substr(0, taken));
     if (session.col >= canvas_columns || (repeat == 1 && is_item(cell_at_cursor())))
         return cmessage(pnt_text::no_room);
     type_text(text.substr(taken), repeat);
@@ -78,7 +83,8 @@ void scr_put_char(int repeat) {
     std::string old_text;
     if (object.kind == literal_kind) {
         const pnt_line& literal = painted.sline[object.number];
-        old_text = literal.repeated && repeat > 1 ? literal.text.substr(0, 1) : literal.text;
+        old_text = literal.repeated && repeat > 1 ? literal.text.substr(0, character_bytes(literal.text))
+                                                  : literal.text;
     }
     const std::optional<std::string> text = ask_for_text(old_text);
     if (!text) return;

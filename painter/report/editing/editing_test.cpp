@@ -1,6 +1,8 @@
 // Edits of statements that are written in odd ways: only the expected words may differ.
 #include <functional>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "painter/report/editing/literals.h"
 #include "painter/report/editing/rows.h"
 #include "painter/report/reading/report_fixture.h"
@@ -44,7 +46,7 @@ const std::string not_here = "Invalid on current position";
 
 static std::function<void()> typing(int row, int column, const std::string& text, int count = 1) {
     return [=] {
-        for (int at = column; const char character : text) put_char(row, at++, character, count);
+        for (int at = column; const char character : text) put_char(row, at++, {&character, 1}, count);
     };
 }
 
@@ -121,6 +123,16 @@ TEST_F(editing, deletes_items_and_keeps_the_rows) {
         {"print n bold - m\nprint 'a'", [] { remline(0); }, "print 'a'\n"},
         {"print 'abc'", [] { del_one(0, 1); }, "print 'ac'\n"},
         {"print 'a'\nskip 2", [] { del_one(0, 0); }, "\tskip\nskip 2\n"},
+    });
+}
+
+TEST_F(editing, counts_letters_where_the_data_is_utf8) {
+    const scoped_value<char> data(_multi_byte_data, 'M');
+    check({
+        {"print 'Größe' n", [] { del_one(0, 3); }, "print 'Gröe' n\n"},
+        {"print 'ß' n", [] { del_one(0, 0); }, "print n\n"},
+        {"print 'Gröe' n", [] { put_char(0, 3, "ß"); }, "print 'Größe' n\n"},
+        {"print 'Grö'", [] { put_char(0, 3, "ß"); }, "print 'Größ'\n"},
     });
 }
 

@@ -4,6 +4,8 @@
 #include <list>
 #include <utility>
 
+#include "lib/character_columns.h"
+#include "lib/text.h"
 #include "painter/common/text/splicing.h"
 #include "painter/report/canvas/canvas.h"
 #include "painter/report/editing/rows.h"
@@ -37,24 +39,32 @@ static bool is_new(canvas_cell literal) {
 
 // --- typing ---
 
-static void check_quote(const pnt_line& literal, char character) {
-    if (character == literal.quote) refuse(pnt_text::wrong_character);
+static void check_quote(const pnt_line& literal, std::string_view character) {
+    if (character[0] == literal.quote) refuse(pnt_text::wrong_character);
 }
 
-static void insert_into(canvas_cell object, int column, char character) {
+// Where the character of a column begins.
+static std::size_t place_in(std::string_view text, int column) {
+    return text_in_columns(text, static_cast<std::size_t>(column)).size();
+}
+
+static std::string_view first_character(std::string_view text) {
+    return text.substr(0, character_bytes(text));
+}
+
+static void insert_into(canvas_cell object, int column, std::string_view character) {
     const pnt_line& literal = literal_of(object);
-    if (literal.repeated && character != literal.text.front())
-        refuse(' ' + std::string(text_of(pnt_text::line_must_be_all)) + " '" + literal.text.front() + '\'');
+    if (const auto all = first_character(literal.text); literal.repeated && character != all)
+        refuse(text_format(" %s '%s'", text_of(pnt_text::line_must_be_all), std::string(all).c_str()));
     check_quote(literal, character);
     const int behind = column + run_length(literal.row, column);
     if (behind >= canvas_columns || is_item(cell_at(literal.row, behind))) refuse(pnt_text::no_room);
-    rep_string(
-        object,
-        std::string(literal.text).insert(static_cast<std::size_t>(column - literal.column), 1, character));
+    rep_string(object,
+               std::string(literal.text).insert(place_in(literal.text, column - literal.column), character));
 }
 
-static void join(canvas_cell left, char between, canvas_cell right) {
-    const std::string text = literal_of(left).text + between + literal_of(right).text;
+static void join(canvas_cell left, std::string_view between, canvas_cell right) {
+    const std::string text = literal_of(left).text + std::string(between) + literal_of(right).text;
     if (is_new(left) && !is_new(right)) {
         const int column = literal_of(left).column;
         rep_string(right, text);
@@ -66,20 +76,22 @@ static void join(canvas_cell left, char between, canvas_cell right) {
     }
 }
 
-static std::string repeated_literal(char character, int count, char quote) {
-    if (character == quote) refuse(pnt_text::wrong_character);
-    return (count > 1 ? std::to_string(std::min(count, longest_literal)) : "") + quote + character + quote;
+static std::string repeated_literal(std::string_view character, int count, char quote) {
+    if (character[0] == quote) refuse(pnt_text::wrong_character);
+    const std::string times = count > 1 ? std::to_string(std::min(count, longest_literal)) : "";
+    return (times + quote).append(character) + quote;
 }
 
 // The literal in a cell beside the typed one, when it would take the character.
-static canvas_cell taker(int row, int column, char character) {
+static canvas_cell taker(int row, int column, std::string_view character) {
     const canvas_cell object = cell_at(row, column);
     if (object.kind != literal_kind) return {};
-    return literal_of(object).repeated && literal_of(object).text.front() != character ? canvas_cell{}
-                                                                                       : object;
+    return literal_of(object).repeated && first_character(literal_of(object).text) != character
+               ? canvas_cell{}
+               : object;
 }
 
-void put_char(int row, int column, char character, int count) {
+void put_char(int row, int column, std::string_view character, int count) {
     const canvas_cell here = cell_at(row, column);
     if (here.kind == expression_kind) refuse(pnt_text::invalid_position);
     if (here.kind == literal_kind) return insert_into(here, column, character);
@@ -92,11 +104,11 @@ void put_char(int row, int column, char character, int count) {
     if (left && right) {
         join(left, character, right);
     } else if (left) {
-        rep_string(left, literal_of(left).text + character);
+        rep_string(left, literal_of(left).text + std::string(character));
     } else if (right) {
-        rep_string(right, character + literal_of(right).text);
+        rep_string(right, std::string(character) + literal_of(right).text);
         rep_coord(right, column);
-    } else if (character != ' ') {
+    } else if (character != " ") {
         const std::string written = repeated_literal(character, count, '"');
         need_room_for(literal_kind);
         note_as_new(add_item(row, column, written));
@@ -106,21 +118,24 @@ void put_char(int row, int column, char character, int count) {
 void del_one(int row, int column) {
     const canvas_cell object = cell_at(row, column);
     const pnt_line& literal = literal_of(object);
-    if (literal.text.size() == 1) return delete_item(object);
-    rep_string(object, std::string(literal.text).erase(static_cast<std::size_t>(column - literal.column), 1));
+    const std::size_t at = place_in(literal.text, column - literal.column);
+    const std::size_t length = first_character(std::string_view(literal.text).substr(at)).size();
+    if (literal.text.size() == length) return delete_item(object);
+    rep_string(object, std::string(literal.text).erase(at, length));
 }
 
 // Up to the next item that has a column of its own; those without will make way.
-static std::size_t room_for(const pnt_line& literal) {
+static int room_for(const pnt_line& literal) {
     int end = canvas_columns;
     for (const canvas_cell other : items_on(literal.row))
         if (placed(other).column > literal.column && words_of(placed(other)).find(kw_col))
             end = std::min(end, placed(other).column);
-    return std::max(static_cast<std::size_t>(end - literal.column), literal.text.size());
+    return std::max(end - literal.column, text_columns(literal.text));
 }
 
 std::size_t retype(canvas_cell literal, std::string_view text) {
-    const std::size_t length = std::min(text.size(), room_for(literal_of(literal)));
+    const std::size_t length =
+        text_in_columns(text, static_cast<std::size_t>(room_for(literal_of(literal)))).size();
     if (text.find_first_not_of(' ') == text.npos && text != literal_of(literal).text) {
         delete_item(literal);
         return text.size();
@@ -129,7 +144,7 @@ std::size_t retype(canvas_cell literal, std::string_view text) {
     return length;
 }
 
-void retype_repeated(canvas_cell literal, char character, int count) {
+void retype_repeated(canvas_cell literal, std::string_view character, int count) {
     replace_words(literal_of(literal).word, repeated_literal(character, count, literal_of(literal).quote));
     relay();
     show_on_top(literal);

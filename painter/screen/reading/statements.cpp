@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "language/compile_messages.h"
+#include "lib/character_columns.h"
 #include "lib/values/value_format.h"
 #include "painter/common/parse_errors.h"
 #include "painter/common/text/reader.h"
@@ -155,7 +156,7 @@ void object_reader::acc_prompt(const item& source) {
     const position value = objects.item(owner).at;
     const std::optional<position> own = position_in(*written, 1);
     pnt_prompt prompt{owner, literal_text(text, written->values[0]).value_or(""), {}, own && is_given(*own)};
-    const int length = static_cast<int>(prompt.text.size());
+    const int length = text_columns(prompt.text);
     if (prompt.has_position)
         prompt.at = unit.on_canvas(*own);
     else if (section == detail_section && unit.in_review_rows(unit.as_written(value).row))
@@ -164,7 +165,7 @@ void object_reader::acc_prompt(const item& source) {
         prompt.at = {value.row, std::max(value.column - length - 1, unit.left_edge())};
     const int room = value.column - prompt.at.column;
     if (prompt.at.row == value.row && (room > 0 || !prompt.has_position) && length > room)
-        prompt.text.resize(std::max(room - 1, 0));
+        prompt.text.resize(text_in_columns(prompt.text, std::max(room - 1, 0)).size());
     objects.prompts.push_back(std::move(prompt));
 }
 

@@ -4,6 +4,7 @@
 #include <cctype>
 
 #include "curses/curses.h"
+#include "display/text_width.h"
 #include "display/widgets/dialogs.h"
 #include "lib/ascii.h"
 #include "lib/program_hooks.h"
@@ -68,7 +69,7 @@ static confirm_answer ask_in_box(const question& asked) {
 // --- on a terminal ---
 
 static di_window* open_prompt(const question& asked, int width) {
-    const int length = static_cast<int>(asked.text.size());
+    const int length = text_width(asked.text);
     int row = main_win->height - 1, column = main_win->width - length - 6;
     if (asked.custom && asked.custom->row != 0 && asked.custom->col != 0) {
         row = asked.custom->row + scr->row;
@@ -110,7 +111,7 @@ static confirm_answer ask_on_line(question asked) {
     help_start = 1;
     if (asked.text.empty()) asked.text = text_of(runtime_text::confirm_question);
     const bool with_text = !asked.has(confirm_rec::no_prompt);
-    const int length = static_cast<int>(asked.text.size());
+    const int length = text_width(asked.text);
     di_window* const window = main_win ? open_prompt(asked, with_text ? length + 7 : 3) : nullptr;
     if (!window) miscerror("Can't allocate window for CONFIRM - aborting");
     std::optional<confirm_answer> answer;

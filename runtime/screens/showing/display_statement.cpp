@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "display/text_width.h"
 #include "lib/text.h"
 #include "runtime/dispatch.h"
 #include "runtime/screens/grids/grid_export.h"
@@ -61,7 +62,7 @@ const std::uint8_t* display_item::plain_value(op_code code) const {
 
 int display_item::width(const shown_value& value) const {
     if (value.size != 0) return value.size;
-    return get(rec::width) != 0 ? get(rec::width) : static_cast<int>(value.text.size());
+    return get(rec::width) != 0 ? get(rec::width) : text_width(value.text);
 }
 
 double display_item::row() const {
@@ -85,7 +86,7 @@ struct laid_out {
     window_place place = {};
     std::uint32_t flags = 0;
 
-    double used_width() const { return width > 0 ? width : static_cast<double>(text.size()); }
+    double used_width() const { return width > 0 ? width : text_width(text); }
 };
 
 }  // namespace
@@ -104,7 +105,7 @@ static void cut_to_window(laid_out& shown, field_desc desc) {
 // the text that the program was written with.
 static void align_text(laid_out& shown, const display_item& item) {
     if (!is_label(shown.flags, di_fld_right)) return;
-    const std::size_t whole = shown.text.size();
+    const int whole = text_width(shown.text);
     if (!strip_trail(std::string_view(shown.text)).ends_with(':')) {
         if (!(item.attributes() & rec::right)) shown.flags &= ~di_fld_right;
         return;
@@ -114,9 +115,8 @@ static void align_text(laid_out& shown, const display_item& item) {
         op && prg->language && shown.width == 0)
         if (const std::size_t length = get(op, op_text_operands::desc); length != shown.text.size())
             shown.width = static_cast<double>(length);
-    if (shown.text.size() < whole && shown.width == 0 && !(shown.flags & di_fld_aligned) && !exporting())
-        disp_clear_area_fp(scr->window, shown.place.row, shown.place.column, 1, static_cast<double>(whole),
-                           di_clear_texts, 0, 0);
+    if (text_width(shown.text) < whole && shown.width == 0 && !(shown.flags & di_fld_aligned) && !exporting())
+        disp_clear_area_fp(scr->window, shown.place.row, shown.place.column, 1, whole, di_clear_texts, 0, 0);
 }
 
 static void align_number(laid_out& shown, const display_item& item) {

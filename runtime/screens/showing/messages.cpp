@@ -1,6 +1,7 @@
 // MESSAGE, the text of ABORT, and ACKNOWLEDGE.
 #include <algorithm>
 
+#include "display/text_width.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
@@ -28,7 +29,7 @@ std::string proc_msg(op_link items, std::size_t limit) {
                         .custom = is_numeric(desc) ? nullptr : find_msg_override(scr->customisation, chain)})
                 .text;
     }
-    text.resize(std::min(text.size(), limit));
+    text.resize(fitting_text(text, limit).size());
     return text;
 }
 
@@ -51,7 +52,7 @@ namespace {
 
 struct acknowledge_box {
     std::vector<std::string> lines, prompt;
-    std::size_t width = 40;
+    int width = 40;
     int last = 0;  // the last operation of the run
 };
 
@@ -69,7 +70,7 @@ static std::string own_prompt(op_link chain) {
 }
 
 static std::vector<std::string> lines_of(std::string text, int room, std::size_t most) {
-    if (static_cast<int>(text.size()) > room) strip_trail(text);
+    if (text_width(text) > room) strip_trail(text);
     return box_lines(text, room, static_cast<int>(most));
 }
 
@@ -90,8 +91,8 @@ static acknowledge_box collect_lines(op_link first) {
         box.last = static_cast<int>(link);
     }
     box.prompt = lines_of(prompt, room - 2, most + 1 - box.lines.size());
-    for (const std::string& line : box.lines) box.width = std::max(box.width, line.size());
-    for (const std::string& line : box.prompt) box.width = std::max(box.width, line.size() + 2);
+    for (const std::string& line : box.lines) box.width = std::max(box.width, text_width(line));
+    for (const std::string& line : box.prompt) box.width = std::max(box.width, text_width(line) + 2);
     return box;
 }
 
@@ -114,7 +115,7 @@ int acknowledge(op_link operation) {
     help_start = 1;
     stop_exit_all();
     const acknowledge_box box = collect_lines(operation);
-    const int width = on_screen(static_cast<int>(box.width) + 4);
+    const int width = on_screen(box.width + 4);
     const int height = static_cast<int>(box.lines.size() + box.prompt.size()) + 5;
     di_window* const window = define_window(scr->window, di_win_popup, height, width,
                                             (DISP_LINES - height) / 2, std::max(DISP_COLS - width, 0) / 2);
@@ -124,12 +125,12 @@ int acknowledge(op_link operation) {
     disp_box(window, di_fld_double_line, 0, 0, height, width);
     int row = 2;
     for (const std::string& line : box.lines)
-        disp_text(window, di_fld_centred, row++, (width - static_cast<int>(line.size())) / 2, line);
+        disp_text(window, di_fld_centred, row++, (width - text_width(line)) / 2, line);
     int column = 0;
     for (const std::string& line : box.prompt) {
-        column = (width - static_cast<int>(line.size()) - 2) / 2;
+        column = (width - text_width(line) - 2) / 2;
         disp_text(window, prompt_flags, ++row, column, line);
-        column += static_cast<int>(line.size()) + 1;
+        column += text_width(line) + 1;
     }
     disp_refresh(window);
     await_yes(window, row, column);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/client/client_info.h"
+#include "display/text_width.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/table_access.h"
@@ -41,7 +42,7 @@ static std::optional<window_place> own_place(std::uint32_t row, std::uint32_t co
 static void draw(const prompt& label) {
     if (!label.text || exporting()) return;
     const double size = label.scale > 0 ? label.scale / 100.0 : 1;
-    double length = static_cast<double>(label.text->size());
+    double length = text_width(*label.text);
     std::uint32_t flags = di_fld_dim;
     window_place place = label.field;
     if (label.own_place) {
