@@ -107,7 +107,15 @@ static void check_rest(std::string_view rest, std::string_view emptiness) {
     if (rest.find_first_not_of(emptiness) != rest.npos) note_misfit(line_fit::no_record, "", rest);
 }
 
+// Spreadsheets mark UTF-8 at the start of a file.
+static std::string_view without_mark(std::string_view line) {
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+    const bool is_marked = _multi_byte_data == 'M' && line.starts_with(byte_order_mark);
+    return is_marked ? line.substr(byte_order_mark.size()) : line;
+}
+
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line) {
+    line = without_mark(line);
     const char separator = object.separator;
     const bool joins_separators = separator == ' ' || separator == '\t';  // and so has no empty values
     bool may_be_empty = line.empty() || line.ends_with(separator);
@@ -165,6 +173,7 @@ static std::string_view next_prn_value(std::string_view& line, std::string& room
 }
 
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line) {
+    line = without_mark(line);
     bool may_be_empty = line.empty() || line.ends_with(',');
     std::string room;
     last_line = {};

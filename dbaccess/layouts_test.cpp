@@ -2,7 +2,9 @@
 
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
+#include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/value_stack.h"
 #include "tests/support/test_program.h"
 
 static gen_field fields[] = {{"name", 8, column_type::alpha},
@@ -53,6 +55,17 @@ TEST(layouts, lines_and_records_turn_into_each_other) {
             sep_extern(object, record.data(), line.line);
             EXPECT_EQ(gen_extern(object, record.data()), line.again);
         }
+    }
+}
+
+// A spreadsheet marks its file as UTF-8. In single bytes the mark would be letters.
+TEST(layouts, a_byte_order_mark_is_no_part_of_the_first_value) {
+    const object_layout object = layout(',');
+    for (const auto& [mode, name] : {std::pair('M', "cup"), {'S', "\xEF\xBB\xBF\"cup\""}}) {
+        const scoped_value<char> data(_multi_byte_data, mode);
+        std::vector<std::uint8_t> record(object.record_size);
+        sep_prn(object, record.data(), "\xEF\xBB\xBF\"cup\",12.50");
+        EXPECT_EQ(strip_trail(text_view(record.data(), 8)), name);
     }
 }
 
