@@ -10,6 +10,7 @@
 
 #include "lib/ascii.h"
 #include "lib/bytes.h"
+#include "lib/letters.h"
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
@@ -76,6 +77,8 @@ static void take_control_record(const std::string& record) {
     _use_opt_locks = record[ctrl_opt_locks] == 'Y';
     _rollback_allowed = record[ctrl_rollback] != 'N';
     _multi_byte_data = one_of(ctrl_multi_byte, "MDS", 'S');
+    // Behind all letters of UTF-8, where nearly every name of some alphabets begins beyond '~'.
+    if (_multi_byte_data == 'M' && !record[ctrl_high_char]) _high_char = 0xFF;
     _opt_fast_key_cmnd = record[ctrl_fast_key] == 'Y';
     _single_keystroke = record[ctrl_single_keystroke] != 'N';
     _send_using_unix_mail = record[ctrl_unix_mail] == 'Y';
@@ -105,7 +108,12 @@ static void get_ctrl_environs() {
     const std::string point = environment_text("ZORDECPT");
     if (point[0] == '.' || point[0] == ',') set_decimal_point(point[0]);
 
-    if (const std::string text = environment_text("ZORCURRENCY"); !text.empty()) currency = text[0];
+    if (const std::string text = environment_text("ZORCURRENCY"); !text.empty()) {
+        // A sign takes one byte of a value, so what the data has no such letter for is left out.
+        std::string sign;
+        append_data(sign, first_utf8_letter(text).code);
+        currency = sign.size() == 1 && (sign != "?" || text[0] == '?') ? sign[0] : ' ';
+    }
 
     const std::string format = environment_text("ZORDATEFMT");
     if (format[0] >= '1' && format[0] <= '3') date_format = format[0];

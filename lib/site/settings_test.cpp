@@ -65,6 +65,29 @@ TEST_F(settings, the_environment_overrides_the_control_file) {
     input_timeout = 0;
 }
 
+// A value has one byte for it, and ranges must reach behind the last letter.
+TEST_F(settings, the_currency_and_the_highest_character_suit_the_letters_of_the_data) {
+    const struct {
+        char mode;
+        const char* sign;
+        char currency;
+        int highest;
+    } cases[] = {{'S', "$", '$', '~'},         {'S', "z\u0142", 'z', '~'}, {'S', "\xA3", '\xA3', '~'},
+                 {'S', "\u20AC", '\x80', '~'}, {'S', "\u20BD", ' ', '~'},  {'M', "\u20AC", ' ', 0xFF},
+                 {'M', "z\u0142", 'z', 0xFF}};
+    for (const auto& c : cases) {
+        record[ctrl_multi_byte] = c.mode;
+        _high_char = '~';
+        setenv("ZORCURRENCY", c.sign, 1);
+        load();
+        EXPECT_EQ(currency, c.currency) << c.mode << c.sign;
+        EXPECT_EQ(_high_char, c.highest) << c.mode;
+    }
+    unsetenv("ZORCURRENCY");
+    currency = '$';
+    _high_char = '~';
+}
+
 TEST_F(settings, the_group_may_write_what_it_may_read_of_new_files) {
     const struct { mode_t before, after; } masks[] = {{022, 002}, {027, 007}, {002, 002}, {0, 0}, {077, 077}};
     for (const auto& m : masks) {
