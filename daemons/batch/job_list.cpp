@@ -10,16 +10,18 @@
 
 #include "daemons/batch/commands.h"
 #include "dbaccess/remote/accounts.h"
+#include "lib/character_columns.h"
 #include "lib/site/error_log.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 constexpr std::size_t line_width = 160, command_column = 61;
 constexpr std::size_t columns[] = {0, 6, 14, 25, 38, 42, 52, command_column};
 
-// Up to the first byte that a terminal might obey.
-static std::string_view printable(std::string_view text) {
-    const auto end = std::ranges::find_if(text, [](unsigned char c) { return c < ' ' || c > '~'; });
-    return text.substr(0, static_cast<std::size_t>(end - text.begin()));
+// Up to the first control character. Those of a terminal's further letters are replaced.
+static std::string printable(std::string_view text) {
+    const auto end = std::ranges::find_if(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
+    return terminal_text(text.substr(0, static_cast<std::size_t>(end - text.begin())));
 }
 
 namespace {
@@ -29,7 +31,7 @@ class job_list {
     void print(const std::array<std::string, std::size(columns)>& texts) {
         std::string line;
         for (std::size_t i = 0; i < texts.size(); ++i) {
-            line.resize(columns[i], ' ');
+            line = fitted_columns(line, columns[i]);
             line += printable(texts[i]);
         }
         constexpr int page = 22;
