@@ -5,6 +5,7 @@
 
 #include "enquiry/common/generator.h"
 #include "language/compile_messages.h"
+#include "lib/character_columns.h"
 #include "reports/list/list_output.h"
 #include "reports/list/list_section.h"
 #include "reports/list/section_words.h"
@@ -14,7 +15,7 @@ static bool read_item(heading_line& line, int& used) {
     if (skip_word(w_string)) {
         if (used + std::ssize(word) >= longest_line) return reject(ce_title_line_overflow);
         overwrite(line.text, used, word);
-        used += static_cast<int>(word.size());
+        used += text_columns(word);
         return true;
     }
     title_value item{.value = {}, .shown = {}, .position = used};

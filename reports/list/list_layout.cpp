@@ -7,6 +7,7 @@
 #include "display/display.h"
 #include "enquiry/common/generator.h"
 #include "language/compile_messages.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "reports/list/list_output.h"
 #include "reports/list/list_section.h"
@@ -103,7 +104,7 @@ void lay_out_list() {
     if (section.no_headings) return;
     if (!section.has_title_lines) {
         const std::string title = report_title();
-        overwrite(section.heading[0].text, std::max<int>(sf.width - std::ssize(title), 0) / 2, title);
+        overwrite(section.heading[0].text, std::max(sf.width - text_columns(title), 0) / 2, title);
     }
     for (list_column* column : section.order) place_titles(*column);
     measure_room();
