@@ -97,6 +97,10 @@ TEST_F(fields, are_used_again_or_replaced_when_a_screen_is_defined_again) {
 
     define_field_ex(di_text_field, window, 0, 0, 1, 5, 3, 0, 100, 0, 0);
     EXPECT_EQ(window->fields.back()->size_percent, 0);
+
+    const auto button = [&](di_key key) { return define_field(di_button_field, window, key, 0, 1, 6, 5, 0); };
+    EXPECT_EQ(button('a'), button('a'));
+    EXPECT_EQ(button('b')->key, 'b');
 }
 
 TEST_F(fields, are_aligned_at_their_column) {

@@ -531,23 +531,29 @@ INSTANTIATE_TEST_SUITE_P(when, lost_control,
                                              file.seekp(offsetof(control_block, boot)) << "elsewhere";
                                          }));
 
-TEST(damaged_files, a_control_file_of_a_newer_copy_is_not_believed) {
+TEST(damaged_files, a_control_file_of_a_newer_copy_or_of_another_file_is_not_believed) {
     scratch_directory directory;
-    std::string old = directory.file("old"), path = directory.file("newer");
+    std::string old = directory.file("old"), other = directory.file("other"), path = directory.file("newer");
     build(old, 60);
-    copy_files(old, path, {".idx", ".dat"});
-    std::string before = state_of(path);
-    for (int write = 1; write < 12; write++) {
-        wait_for(start_child([&] {
-            int handle = isopen(path, ISINOUT + ISMANULOCK);
-            iswrcurr(handle, make_record(1001).data());
-            iswrcurr(handle, make_record(1003).data());
-            storage_test.die_at = storage_test.steps + write;
-            return iswrcurr(handle, make_record(1005).data());
-        }));
-        for (const char* extension : {".idx", ".dat"})
-            std::filesystem::copy_file(old + extension, path + extension,
-                                       std::filesystem::copy_options::overwrite_existing);
-        ASSERT_EQ(state_of(path), before);
+    build(other, 60);
+    int changed = isopen(other, ISINOUT + ISMANULOCK);
+    for (int number : {1002, 1004, 1006}) ASSERT_EQ(iswrcurr(changed, make_record(number).data()), 0);
+    isclose(changed);
+    for (const std::string& brought : {old, other}) {
+        const std::string wanted = state_of(brought);
+        for (int write = 1; write < 12; write++) {
+            copy_files(old, path, {".idx", ".dat"});
+            wait_for(start_child([&] {
+                int handle = isopen(path, ISINOUT + ISMANULOCK);
+                iswrcurr(handle, make_record(1001).data());
+                iswrcurr(handle, make_record(1003).data());
+                storage_test.die_at = storage_test.steps + write;
+                return iswrcurr(handle, make_record(1005).data());
+            }));
+            for (const char* extension : {".idx", ".dat"})
+                std::filesystem::copy_file(brought + extension, path + extension,
+                                           std::filesystem::copy_options::overwrite_existing);
+            ASSERT_EQ(state_of(path), wanted) << write;
+        }
     }
 }

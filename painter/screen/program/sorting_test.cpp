@@ -40,7 +40,7 @@ TEST_F(sorting, statements_move_with_what_follows_them_and_blocks_stay_whole) {
         {kw_accept, by_column, a + b + c, a + b + c},
         {kw_accept, by_row, a + follower + b, b + a + follower},
         {kw_accept, by_row, checked + b, b + checked},
-        {kw_accept, by_row, a + optional + b, b + a + optional},
+        {kw_accept, by_row, a + optional + b + optional + c, c + b + optional + a + optional},
         {kw_accept, by_row, defining + b, b + defining},
         {kw_accept, by_row, a + b + defining + p + wide, b + a + defining + wide + p},
         {kw_accept, by_row, "before\n" + x + frame, "before\n" + frame + x},

@@ -65,7 +65,7 @@ TEST(customisation_text, faults_are_reported_and_the_rest_is_read) {
 }
 
 TEST(customisation_text, window_entries_of_a_screen_are_one) {
-    const parsed file("menu\n{\nwindow\n{\nwindow_size = 10, 40\n}\nwindow\n{\ntitle = \"a \"\"b\"\"\" c\n");
+    const parsed file("menu\n{\nwindow\n{\nwindow_size = 10, 40\n}\nwindow\n{\ntitle = \"a \"\"b\"\"\" c");
     ASSERT_EQ(file.entries.size(), 1u);
     EXPECT_EQ(file.entries[0].orig_col, 40);
     EXPECT_EQ(file.entries[0].title, "a \"b\"");

@@ -82,7 +82,7 @@ REFUSED = [
 ]
 
 LIST = ('select\n\tcust\n\tqty\nfrom\n\titems\n' + LST + 'report width is 80\ntitle line 1 is "Quantities, by client"\n'
-        'unique cust\ntotal on qty\nsubtotal on qty\n\twith breaks on cust\n')
+        'unique cust\nfield title of qty is "Pieces" "sold"\ntotal on qty\nsubtotal on qty\n\twith breaks on cust\n')
 REPORT = ''.join('//' + line for line in LIST.splitlines(True)) + '''select
 \tcust
 \tqty
@@ -103,7 +103,9 @@ header
 \tskip 1
 \tprint
 \t\t"cust" in col 23
-\t\t"qty" in col 51
+\t\t"Pieces" in col 51
+\tprint
+\t\t" sold" in col 51
 \tskip 1
 before cust
 \tset new-cust = 1
