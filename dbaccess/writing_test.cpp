@@ -255,6 +255,9 @@ TEST_F(writing, a_folder_speaks_for_its_files_also_to_programs_that_work_elsewhe
             close_file(customers, false);
             expect(remove_file(customers), 101);
             EXPECT_EQ(std::filesystem::exists("error.log"), is_told);
+            open_file_ex(customers, "data/missing", open_create_missing, 0, true);
+            for (const std::string end : {".idx", ".dat", ".lok"})
+                EXPECT_EQ(std::filesystem::remove("data/missing" + end), may_change) << end;
         }
     // Of the program's own folder it knows what it has read.
     std::ofstream(".zor_db") << "locked=later";
