@@ -116,6 +116,7 @@ TEST_F(value_stack, texts_are_cut_and_padded_as_they_are_stored) {
         {"AB", 2, column_type::alpha, "AB  "},
         {"AB", 2, column_type::string, std::string("AB\0\0", 4)},
         {"AB  ", 4, column_type::string, std::string("AB\0\0", 4)},
+        {"  ", 2, column_type::string, std::string(4, '\0')},
         {"AB\0", 3, column_type::alpha, "AB  "},
         {"", 0, column_type::alpha, "    "},
     };

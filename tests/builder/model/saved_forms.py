@@ -73,6 +73,7 @@ REFUSED = [
     (NR + 'union\n\nselect nr + from items', 'line 3: ERROR  End of text found in expression'),
     ('select ab.nr from ab = items order by a.nr', 'Field not in SELECT list'),
     ('select sales from clients total sales[4]', 'Numeric value invalid'),
+    ('select sales cust from clients total sales[cust + 1]', 'Numeric value invalid'),
     ('select sum(abs(qty) + max(qty)) from items', 'cannot be nested'),
     ('select *, nr from items', 'No other selections allowed'),
     ('update items qty = 1 format lst', 'Unknown text after query'),
