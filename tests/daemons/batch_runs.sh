@@ -68,6 +68,9 @@ refusals() {
 }
 check 'a refusal is no success' "$(refusals eve "$high"; refusals ann 999999)" \
     '255 255 255 255 255 255 255 255 '
+later=$(date -d '4 hours' +%H%M)
+ann zorbatch -t "$later" "$held" > /dev/null
+check 'held still longer' "$(ann zorbatch -l 0 | grep -c "Held until.* ${later%??}:${later#??}")" 1
 check 'the list' "$(ann zorbatch -l 0 | cut -c 15-25,39- | head -n 4)" \
     'STATUS     PRI USER      TYPE     COMMAND
 Waiting     5  nobody    Command  sh -c echo high >> order
