@@ -121,6 +121,9 @@ TEST_F(report_painting, a_report_from_the_builder_prints_what_was_painted) {
     leave(user, "1" + enter, "Enter line number");
     move_to(user, 1, 12);
     press(user, "e", "EXPRESSION ADDITION");
+    press(user, "cust-no" + enter, "Actual picture is");
+    leave(user, cancel, "EXPRESSION");
+    press(user, "e", "EXPRESSION ADDITION");
     answer(user, "cust-no * 2", "zz,zz9", "b");
     user.type("2o");
     move_to(user, 3, 1);
