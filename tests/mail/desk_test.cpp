@@ -53,6 +53,8 @@ TEST_F(desk, what_was_read_is_filed_and_the_rest_stays_unread) {
     EXPECT_TRUE(ann.at(4, 20).reverse);
 
     ann.press(enter, "line 13.");
+    ann.press("n", "*** End of Message ***");
+    ann.press(f1, "line 1.");
     ann.press(up, "At start");
     ann.press(down, "line 14.");
     ann.press("n", "*** End of Message ***");
