@@ -93,7 +93,7 @@ TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_ke
             ACCEPT stamp @ 5,10 OPTIONAL
             ACCEPT clock @ 6,10 OPTIONAL
             ACCEPT share @ 7,10 OPTIONAL
-            ACCEPT qty @ 8,10 DEFAULT qty + 0.5
+            ACCEPT qty @ 8,10 DEFAULT qty + 0.5 VALIDATIONS SET tax = 8 END-VALIDATIONS
             ACCEPT note SUPPRESS DEFAULT "s"
             ACCEPT tax @ 9,10 WHEN qty > 50
             ACCEPT cost @ 9,20 PIC z9 READ-ONLY DEFAULT 10 * qty + 2.05
@@ -109,7 +109,7 @@ TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_ke
         user.type(typed);
         user.wait_for("The last one");
         user.type("z\r");
-        user.wait_for("<000A1Ulm. 3.5s   9z37.05 4.25>");
+        user.wait_for("<000A1Ulm. 3.5s   8z37.05 4.25>");
     }
 }
 
