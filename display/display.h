@@ -211,9 +211,6 @@ std::string di_get_field_text(di_field* field);
 // --- output ---
 
 void disp_text(di_window* window, std::uint32_t flags, int row, int col, std::string_view text);
-// A line of columns as a text for these.
-//
-std::string shown_line(std::span<const column_letter> columns);
 void disp_text_ex(di_window* window, std::uint32_t flags, int row, int col, std::string_view text, int length,
                   int size_percent = 0, std::uint16_t foreground = 0, std::uint16_t background = 0);
 void disp_text_fp(di_window* window, std::uint32_t flags, double row, double col, std::string_view text,
@@ -334,6 +331,9 @@ struct di_entry_origin {
     std::size_t taken = 0;   // so many characters at the end are those that stood there
 };
 extern di_entry_origin di_entered;
+// The key that `di_button` has given last, if it typed a letter. One of UTF-8 has further bytes, which
+// are no keys of their own then.
+extern std::string di_typed_letter;
 extern int temp_timeout;      // above 0 the caller's own, in seconds; below 0 the general one
 extern std::uint8_t not_tty;  // keys come from a pipe as signed key codes
 extern int log_file;          // descriptor of the keystroke log, -1 = none

@@ -12,6 +12,7 @@
 #include "display/internal.h"
 #include "lib/ascii.h"
 #include "lib/character_columns.h"
+#include "lib/site/settings.h"
 
 std::int16_t box_no_cross = 0;
 
@@ -280,6 +281,17 @@ static bool mouse_is_on(const di_field* field) {
     return row >= 0 && row < std::max<int>(field->height, 1) && col >= 0 && col < field->width;
 }
 
+std::string di_typed_letter;
+
+static void take_letter(int key, WINDOW* window) {
+    di_typed_letter.clear();
+    if (key <= ' ' || key > 0xFF) return;
+    di_typed_letter += static_cast<char>(key);
+    const int length = _multi_byte_data == 'M' ? utf8_length(key) : 1;
+    for (int more = 1; more < length; more++)
+        di_typed_letter += static_cast<char>(di_curses_get_char_all(window));
+}
+
 int di_curses_button(di_window* window, di_key current) {
     if (!window->body) di_curses_act_win(window, {});
     if (!window->body) return di_key_cancel;
@@ -293,6 +305,7 @@ int di_curses_button(di_window* window, di_key current) {
     }
     std::uint8_t mouse_before = std::exchange(x_mouse_allowed, 1);
     int key = di_curses_get_char(window->body);
+    take_letter(key, window->body);
     x_mouse_allowed = mouse_before;
     if (key == di_key_mouse_select) {
         key = di_key_field_clicked;

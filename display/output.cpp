@@ -25,10 +25,6 @@ void disp_text_ex(di_window* window, std::uint32_t flags, int row, int col, std:
     disp_text_fp(window, flags, row, col, text, length, size_percent, foreground, background);
 }
 
-std::string shown_line(std::span<const column_letter> columns) {
-    return text_in(columns);
-}
-
 static void set_cursor(di_window* window, double row, double col) {
     if (row >= 0) window->cursor_row = di_cells(row);
     if (col >= 0) window->cursor_col = di_cells(col);

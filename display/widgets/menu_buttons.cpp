@@ -2,11 +2,14 @@
 #include "display/widgets/menu_buttons.h"
 
 #include <climits>
+#include <clocale>
+#include <cwctype>
 
 #include "display/internal.h"
 #include "lib/ascii.h"
 #include "lib/character_columns.h"
 #include "lib/site/message_texts.h"
+#include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 
 bool di_may_use(const menu_button& entry) {
@@ -30,15 +33,27 @@ static std::size_t hot_key_marker(std::string_view label) {
     return label.npos;
 }
 
-static int hot_letter(std::string_view label) {
+static std::string_view hot_letter(std::string_view label) {
     const std::size_t marker = hot_key_marker(label);
     const std::size_t at = marker != label.npos ? marker + 1 : label.find_first_not_of(' ');
-    return at == label.npos ? 0 : static_cast<unsigned char>(upper_letter(label[at]));
+    return at == label.npos ? "" : label.substr(at, character_bytes(label.substr(at)));
+}
+
+// In either case, also beyond ASCII.
+static bool is_same_letter(std::string_view a, std::string_view b) {
+    static const locale_t letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    const auto lower = [](std::string_view letter) {
+        const unsigned code = first_utf8_letter(letter).code;
+        return letters ? towlower_l(code, letters) : code;
+    };
+    return !a.empty() && !b.empty() && lower(a) == lower(b);
 }
 
 bool has_hot_letter(std::string_view label, int key) {
-    return key > 0 && key <= UCHAR_MAX &&
-           hot_letter(label) == static_cast<unsigned char>(upper_letter(static_cast<char>(key)));
+    const std::string_view letter = hot_letter(label);
+    if (key <= 0 || key > UCHAR_MAX || letter.empty()) return false;
+    if (_multi_byte_data == 'M' && (key & 0x80)) return is_same_letter(letter, di_typed_letter);
+    return upper_letter(letter[0]) == upper_letter(static_cast<char>(key));
 }
 
 int buttonlen(std::string_view label) {

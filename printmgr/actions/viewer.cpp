@@ -82,7 +82,7 @@ void viewer::display_lines() const {
         const int index = row < hold ? row : first() + row - hold;
         std::u32string columns = index < count() ? letters_of(lines[index]) : U"";
         columns.erase(0, start_col).resize(size_one, U' ');
-        disp_text_ex(window, 0, row + 1, 0, shown_line(columns), 0, scale == full_scale ? 0 : scale);
+        disp_text_ex(window, 0, row + 1, 0, text_in(columns), 0, scale == full_scale ? 0 : scale);
     }
 }
 

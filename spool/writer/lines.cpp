@@ -140,7 +140,7 @@ static void turn_window(report_screen& screen) {
 // The last row is for the OK button, and the last column stays free.
 static void put_window_line(spool_ctx& report) {
     report_screen& screen = *report.screen;
-    std::string text = shown_line(report.line.first(std::min(report.width, screen.width() - 1)));
+    std::string text = text_in(report.line.first(std::min(report.width, screen.width() - 1)));
     reset_sf(report);  // a user who backs out doesn't want to see it at the program's end either
     screen.raise();
     if (screen.row() >= screen.height() - 1) turn_window(screen);

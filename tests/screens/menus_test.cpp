@@ -103,6 +103,7 @@ TEST(menus, and_what_stands_beside_texts_keep_their_columns_whatever_the_letters
             DETAIL
             OPTION "Жук" @ 3,5  EXIT
             OPTION "Ärger" @ 4,5  EXIT
+            OPTION "Öl" @ 6,5  DISPLAY "oil" @ 15,1
             OPTION "注文" @ 5,5  EXIT
         END-MENU)");
     program.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
@@ -110,5 +111,6 @@ TEST(menus, and_what_stands_beside_texts_keep_their_columns_whatever_the_letters
     user.wait_for("注 文");  // as the terminal tells it: a wide letter has two columns
     for (const char* line : {"    Жук", "    Ärger", "Zoë Łódź        43", "Łódź |", "日 本 語     |"})
         EXPECT_HOLDS(user.screen(), line);
-    press(user, "\r", "            Города ");
+    press(user, "ö", "oil");
+    press(user, "ж", "            Города ");
 }

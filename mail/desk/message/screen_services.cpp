@@ -18,7 +18,7 @@ static void put_row(WINDOW* window, int row, std::string_view text) {
     std::u32string columns = letters_of(without_newline(text));
     columns.resize(static_cast<std::size_t>(width_of(window)), U' ');
     wmove(window, row - 1, 0);
-    waddstr(window, shown_line(columns));
+    waddstr(window, text_in(columns));
 }
 
 int getdanswer(WINDOW* window, int row, int column, int width, std::string_view default_answer,
