@@ -85,6 +85,7 @@ void init_disp_int() {
 
 void end_disp_int() {
     if (!main_win) return;
+    di_tell_untold_at_end();
     // The windows go one by one; the user sees only the last step.
     const std::uint8_t no_output = std::exchange(_no_output, 1);
     while (!main_win->children.empty()) destroy_window(main_win->children.front().get());

@@ -17,7 +17,10 @@ int x_scroll_bar_button;
 // Nobody answers in a batch run or a back-out. A program that goes on asking all the same is ended.
 static bool input_refused() {
     if (!_batched) serve_signals();
-    if (!must_backout && !_batched) return false;
+    if (!must_backout && !_batched) {
+        di_tell_untold();
+        return false;
+    }
     static int refused_calls;
     if (must_backout >= 0 && ++refused_calls > 50) {
         refused_calls = 0;

@@ -76,6 +76,10 @@ void di_end_batch_line();
 void di_erase_message();
 extern bool di_message_erased;
 
+// Shows the messages that came while the user left all screens.
+void di_tell_untold();
+void di_tell_untold_at_end();  // of the program, while its screen is still there
+
 int di_wait_for_child(int child);  // its wait status, 0 when it can't be waited for
 
 // On a terminal, pressing the mouse's button takes a typed text as Enter does, instead of dropping it.

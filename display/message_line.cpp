@@ -27,9 +27,29 @@ void message(const char* format, ...) {
     message_str(text);
 }
 
+// Told while the user leaves all screens, when nothing is drawn. He sees them as soon as somebody asks him.
+static std::vector<std::string> untold;
+
+static void keep_untold(std::string_view text) {
+    constexpr std::size_t most = 10;  // a program may complain in a loop
+    if (untold.size() < most && std::ranges::find(untold, text) == untold.end()) untold.emplace_back(text);
+}
+
+void di_tell_untold() {
+    for (const std::string& text : std::exchange(untold, {})) message_box(talven_name, text);
+}
+
+void di_tell_untold_at_end() {
+    if (untold.empty() || _batched || must_backout >= 0) return;
+    stop_exit_all();
+    di_tell_untold();
+}
+
 void message_str(std::string_view text, bool bell) {
     if (hooks.own_screens) return hooks.own_message(text, bell);
-    if (_batched || must_backout) {
+    if (!_batched && must_backout < 0) {
+        keep_untold(text);
+    } else if (_batched || must_backout) {
         info_str(text);
     } else {
         message_box(talven_name, text, bell);

@@ -114,3 +114,25 @@ TEST(menus, and_what_stands_beside_texts_keep_their_columns_whatever_the_letters
     press(user, "ö", "oil");
     press(user, "ж", "            Города ");
 }
+
+TEST(menus, tell_what_was_said_while_the_user_left_all_screens) {
+    screen_program program(R"(FIELD told PIC 9 answer PIC X
+        MENU main DETAIL
+            OPTION "Ask" @ 4,10 DO ask MESSAGE "Booked"
+        AFTER IF told = 0 SET told = 1 MESSAGE "Not yet" BACK-TO-DETAIL END-IF MESSAGE "The end"
+        END-MENU
+        SCREEN ask ALLOW entry-once DETAIL ACCEPT answer @ 7,10 HELP "One letter" END-SCREEN)");
+    terminal user = program.start();
+    const auto expect_messages = [&](const std::string& typed, const std::vector<std::string>& messages) {
+        user.type(typed);
+        for (const std::string& message : messages) {
+            user.wait_for(message);
+            answer(user, "OK", enter);
+        }
+    };
+    press(user, "a", "One letter");
+    expect_messages(stop_all, {"Booked", "Not yet"});
+    press(user, "a", "One letter");
+    expect_messages(stop_all, {"Booked", "The end"});
+    EXPECT_EQ(user.wait_for_end(), 0);
+}
