@@ -39,6 +39,10 @@ static void set_place(di_field& field, const field_place& place) {
     field.size_percent = static_cast<std::int16_t>(place.size_percent);
 }
 
+static void draw_again(di_field* field, di_text text) {
+    if (auto activate = di_back_end().activate_field) activate(field, text, 0);
+}
+
 static auto find_owner(di_field* field) {
     return std::ranges::find(field->window->fields, field, &std::unique_ptr<di_field>::get);
 }
@@ -54,6 +58,23 @@ static di_field* use_again(di_field* field, std::uint16_t foreground, std::uint1
     return field;
 }
 
+// Blanks at the end of what a text shows take no place away: the field makes room, and what it shows stays.
+static bool makes_room(di_field* field, const field_place& wanted) {
+    const double kept = wanted.col - field->col_fp;
+    if (!di_character_mode() || kept < 1 || field->height_fp > 1 || wanted.height > 1) return false;
+    const std::string shown = di_get_field_text(field);
+    const auto width = static_cast<std::size_t>(kept);
+    if (shown.find_first_not_of(' ', width) != shown.npos || shown.find_first_not_of(' ') == shown.npos)
+        return false;
+    const std::uint32_t flags = field->flags;
+    di_tell(&di_back_end_operations::destroy_field, field, 0);
+    field->flags = flags;
+    field->width_fp = kept;
+    field->width = di_cells(kept);
+    draw_again(field, shown.substr(0, width));
+    return true;
+}
+
 // The text or input field that can serve as the new one; on the way, what the new one covers is destroyed.
 static di_field* reuse_text_field(di_window* window, di_field_type type, std::uint32_t flags,
                                   const field_place& place) {
@@ -64,7 +85,8 @@ static di_field* reuse_text_field(di_window* window, di_field_type type, std::ui
             const bool equal = field->type == type && !((field->flags ^ flags) & di_compared_flags(type));
             if (equal || (type == di_text_field && field->type == di_input_field)) return field;
         }
-        if ((field->type == type || field->type == di_text_field) && overlap(existing, place))
+        if ((field->type == type || field->type == di_text_field) && overlap(existing, place) &&
+            !makes_room(field, place))
             destroy_field(field);
     }
     return nullptr;
@@ -223,14 +245,47 @@ di_held_field::~di_held_field() {
     held_fields.pop_back();
 }
 
+static bool lies_inside(const field_place& place, const field_place& box) {
+    return di_cmp_fp(place.row, box.row) > 0 &&
+           di_cmp_fp(place.row + place.height, box.row + box.height) < 0 &&
+           di_cmp_fp(place.col, box.col) > 0 && di_cmp_fp(place.col + place.width, box.col + box.width) < 0;
+}
+
+namespace {
+
+struct shown_text {
+    di_field* field;
+    std::string text;
+};
+
+}  // namespace
+
+// On a terminal a field shares its cells with the texts that were drawn over it later.
+static std::vector<shown_text> texts_over(const di_field& field, auto behind, auto end) {
+    std::vector<shown_text> texts;
+    if (!di_character_mode() || (field.type != di_input_field && field.type != di_box_field)) return texts;
+    const field_place place = place_of(field);
+    for (; behind != end; ++behind) {
+        di_field* const other = behind->get();
+        const field_place own = place_of(*other);
+        if (other->type != di_text_field || !overlap(own, place)) continue;
+        if (field.type != di_box_field || !lies_inside(own, place))
+            texts.push_back({other, di_get_field_text(other)});
+    }
+    return texts;
+}
+
 void destroy_field(di_field* field, int flag) {
     if (!field || (field->window == _msg_win && std::ranges::count(held_fields, field) > 0)) return;
     di_window* window = field->window;
     auto at = find_owner(field);
+    const auto stay =
+        flag == 0 ? texts_over(*field, at + 1, window->fields.end()) : std::vector<shown_text>();
     const std::unique_ptr<di_field> owner = std::move(*at);
     window->fields.erase(at);
     if (window->current_field == field) window->current_field = nullptr;
     di_tell(&di_back_end_operations::destroy_field, field, flag);
+    for (const shown_text& over : stay) draw_again(over.field, over.text);
 }
 
 int di_field_help(di_field* field, di_text text) {

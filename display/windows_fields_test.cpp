@@ -173,6 +173,22 @@ TEST_F(texts, of_blanks_clear_what_stands_there) {
     EXPECT_EQ(window->cursor_col, 20);
 }
 
+TEST_F(texts, lose_only_blanks_to_what_is_drawn_beside_them) {
+    di_window* window = define_window(nullptr, 0, 10, 80, 0, 0);
+    disp_text_ex(window, 0, 1, 5, "Smith", 30);
+    disp_text(window, 0, 1, 15, "Leeds");
+    EXPECT_EQ(line(1), "     Smith     Leeds");
+    disp_text(window, 0, 2, 5, "A long heading");
+    disp_text(window, 0, 2, 12, "new");
+    EXPECT_EQ(line(2), "            new");
+
+    di_field* input = define_field(di_input_field, window, 0, 0, 1, 20, 3, 5);
+    activate_field(input, "typed");
+    disp_text(window, 0, 3, 15, "over it");
+    destroy_field(input);
+    EXPECT_EQ(line(3), "               over it");
+}
+
 TEST_F(texts, clearing_keeps_inputs_empty_or_destroys_them_by_mode) {
     di_window* window = define_window(nullptr, 0, 10, 80, 0, 0);
     di_field* input = define_field(di_input_field, window, 0, 0, 1, 8, 1, 10);
