@@ -10,6 +10,7 @@
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/routine_windows.h"
+#include "runtime/screens/showing/record_fields.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
@@ -101,6 +102,7 @@ void do_procedure(op_link routine, const call_settings& how) {
     frame.caller = scr;
     frame.routine = routine;
     frame.program = prg;
+    frame.drawn_before = last_drawing();
     const bool has_locals = table_get(routine, screen_rec::s_locsize) != 0;
     if (has_locals) load_params(routine, frame, how.arguments, how.caller);
     io_counters* const outer_counters = prg->db.screen;
@@ -116,6 +118,7 @@ void do_procedure(op_link routine, const call_settings& how) {
     run_routine(routine, how);
     if (frame.customisation) call_trigger(frame.customisation, trigger_screen_exit);
 
+    if (window == routine_window::callers) leave_drawn_to_caller();
     exit_status = frame.status;
     prg->db.screen = outer_counters;
     make_current(frame.caller);

@@ -11,6 +11,7 @@
 #include "runtime/screens/modes/mode_bar.h"
 #include "runtime/screens/screens.h"
 #include "runtime/screens/showing/display_item.h"
+#include "runtime/screens/showing/record_fields.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
@@ -95,6 +96,7 @@ void clr_data(op_link routine, int refresh) {
         if (code == op_clear && (only_marks || is_form_screen) && get(op, op_area_operands::first) != 0)
             clear_area_statement(op, refresh);
     }
+    if (!only_marks) clear_drawn_values();
     show_added_fields(scr->customisation, only_marks ? added_review_marks : added_blanks);
     if (refresh != 0) disp_refresh(scr->window);
 }
@@ -210,6 +212,15 @@ static void refresh_review(op_link routine) {
     ref_rev = 1;
 }
 
+// The other rows of a list stay until the step is over, and are then read anew.
+static void refresh_all(op_link routine) {
+    const bool is_list = has_review(routine) && scr->selection;
+    ref(routine, !is_list);
+    if (!is_list) return;
+    show(routine, table_get(routine, screen_rec::s_detail));
+    refresh_review(routine);
+}
+
 void refresh_statement(const std::uint8_t* op) {
     if (!scr->has_modes() || !scr->mode) return;
     if (const op_link input = get(op, op_refresh_operands::input)) return refresh_input(input);
@@ -217,7 +228,7 @@ void refresh_statement(const std::uint8_t* op) {
         case op_refresh_operands::data: return refresh_data(scr->routine);
         case op_refresh_operands::prompts: return ref(scr->routine, false);
         case op_refresh_operands::review: return refresh_review(scr->routine);
-        default: return ref(scr->routine, true);
+        default: return refresh_all(scr->routine);
     }
 }
 

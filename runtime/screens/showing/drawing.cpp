@@ -13,8 +13,25 @@ void refresh_window() {
 
 // --- places ---
 
+// A procedure that a list's DETAIL calls draws in the current line, too.
+static double rows_above_line(double row) {
+    const auto is_procedure = [](const scr_frame& frame) {
+        return (get(frame.record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::procedure;
+    };
+    const scr_frame* frame = scr;
+    while (is_procedure(*frame) && frame->caller && frame->caller->window == frame->window)
+        frame = frame->caller;
+    if (frame == scr || di_drawing_for <= frame->drawn_before) return 0;
+    const std::uint8_t* const list = frame->record();
+    const int first = get(list, screen_rec::s_base),
+              per_line = std::max<int>(get(list, screen_rec::s_lines), 1);
+    const bool is_list = (get(list, screen_rec::s_review) & screen_rec::has_review) != 0;
+    return is_list && row >= first && row < first + per_line ? frame->review_line * per_line : 0;
+}
+
 double screen_row(std::uint32_t operand) {
-    return row_col_fp(operand) + scr->row;
+    const double row = row_col_fp(operand);
+    return row + scr->row + rows_above_line(row);
 }
 
 double screen_column(std::uint32_t operand) {

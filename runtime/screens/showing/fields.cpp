@@ -15,6 +15,7 @@
 #include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/showing/drawing.h"
+#include "runtime/screens/showing/record_fields.h"
 
 // --- the text ---
 
@@ -164,6 +165,12 @@ static void draw(const accept_desc& input, shown_field& shown, bool resend) {
     if (input.help && field->type == di_input_field) di_field_help(field, *input.help);
 }
 
+// As if it had been drawn for this record, too.
+static void keep_drawn(const accept_desc& input) {
+    di_field* const field = existing_field(input, in_window(input.row, input.column));
+    if (field && di_drawing_for != 0) field->drawn_for = di_drawing_for;
+}
+
 double width_in_window(const accept_desc& input) {
     const double width = std::min<int>(input.width, longest_input);
     const double space = scr->window->width - in_window(input.row, input.column).column;
@@ -175,7 +182,7 @@ void show_field_ex(const accept_desc& input, bool refresh, int attributes, field
     if (input.radio_group != 0) return show_radio_button(input, refresh, value);
     def_date = 0;
     const bool applies = when(input.get(accept_rec::when));
-    if (!applies && input.has(accept_rec::no_clear)) return;
+    if (!applies && input.has(accept_rec::no_clear)) return keep_drawn(input);
     shown_field shown{
         .text = text_to_show(input, input.has(accept_rec::blank) ? value_blank : value, text_length(input)),
         .place = in_window(input.row, input.column),
@@ -231,10 +238,14 @@ step_end show(op_link routine, op_link statements) {
         disp_rev_hilite_row(scr->window, nullptr, scr->review_line + 1,
                             (scr->flags & frame_row_highlighted) != 0);
 
+    const bool is_detail = statements == table_get(routine, screen_rec::s_detail);
+    const bool draws_record = is_detail && is_kind(routine, screen_rec::screen) && !exporting();
+    const std::uint32_t around = di_drawing_for;
+    const scoped_value drawing(di_drawing_for, draws_record ? new_drawing() : around);
     const op_code code = show_statements(routine, statements, !grid_row);
     show_added_fields(scr->customisation, added_data);
-    if (statements == table_get(routine, screen_rec::s_detail) && has_review(routine) &&
-        !(scr->flags & (frame_filling | frame_exporting)))
+    if (draws_record) remove_other_records(around);
+    if (is_detail && has_review(routine) && !(scr->flags & (frame_filling | frame_exporting)))
         arrowon(routine);
     if (grid_row && !exporting()) disp_flush();
     return code == op_break || code == op_continue || code == op_exit ? end_by(code) : step_end::done;

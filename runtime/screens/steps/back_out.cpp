@@ -79,6 +79,43 @@ static bool go_to_start_of_step(object_info& object) {
     return begun_at.record.empty() || same_key(object, 1, begun_at.record.data(), altrec.data());
 }
 
+// Whether the program has read the object elsewhere since, as a list of it does that a field offers.
+static bool has_left_record(object_info& object) {
+    if (scr != begun_at.frame || rowid_is_null(begun_at.rowid) || begun_at.record.empty() ||
+        begun_at.roll_backs != object.roll_backs || has_no_record(object))
+        return false;
+    if (rowid_is_null(object.rowid) && get_rowid(object) != 0) return false;
+    return object.rowid != begun_at.rowid;
+}
+
+// The fields may still be those of the step's record, typed over or brought back, or else those of the record
+// that was read since. The first key tells, unless both have the same.
+static bool holds_record_of_step(object_info& object) {
+    const std::uint8_t *const own = begun_at.record.data(), *const now = object.record();
+    const std::vector<std::uint8_t> other = as_last_seen(object);
+    if (other.empty()) return true;
+    if (!same_key(object, 1, own, other.data())) return !same_key(object, 1, other.data(), now);
+    int balance = 0;
+    for (const object_field& field : object.layout.fields) {
+        const auto is_as_in = [&](const std::uint8_t* record) {
+            return std::equal(now + field.offset, now + field.offset + field.width(), record + field.offset);
+        };
+        balance += is_as_in(own) - is_as_in(other.data());
+    }
+    return balance >= 0;
+}
+
+bool return_to_record_of_step(object_info& object, record_fields fields) {
+    if (!has_left_record(object)) return true;
+    if (fields == record_fields::count && !holds_record_of_step(object)) {
+        iserrno = err_changed_by_another;
+        return false;
+    }
+    if (!go_to_start_of_step(object)) return false;
+    object.known = begun_at.record;  // others may have changed it: the update compares
+    return true;
+}
+
 void return_after_roll_back(op_link routine) {
     object_info* const object = primary_object(routine);
     if (scr != begun_at.frame || !scr->selection || rowid_is_null(begun_at.rowid) ||
@@ -257,6 +294,8 @@ void fin_review(op_link routine, int mode_flags) {
         return_to_current_row(routine, *object, mode_flags);
     } else if (changes & ob_deleted) {
         close_gap(routine);
+    } else if (changes & ob_updated) {
+        show_row(routine);
     }
     mark_current_row(routine);
 }

@@ -54,6 +54,12 @@ static void leave_lost_record(op_link routine, object_info& object, const std::v
     note_lost_row(routine);
 }
 
+static bool refuse_lost(int error) {
+    message("%s (errno=%d)", text_of(runtime_text::cant_reread), error);
+    iserrno = error;
+    return false;
+}
+
 bool take_record(op_link routine, int mode_flags) {
     const op_link primary = table_get(routine, screen_rec::s_primary);
     object_info& object = object_at(primary);
@@ -64,8 +70,7 @@ bool take_record(op_link routine, int mode_flags) {
     const int error = was_read ? err_changed_by_another : iserrno;
     unlock(object);  // of a record that was locked and then turned out to be the wrong one
     if (was_read || error == ISERR_NOT_FOUND) leave_lost_record(routine, object, before);
-    message("%s (errno=%d)", text_of(runtime_text::cant_reread), error);
-    return false;
+    return refuse_lost(error);
 }
 
 // The sections of a step read what they like, also through the screen's object. What is changed or removed is
@@ -88,6 +93,7 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     if (!object) return;
     return_to_taken_record(*object, mode_flags);
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
+        return_to_record_of_step(*object, record_fields::are_dropped);
         if (reread_row(routine, false) && redisplay) show_row(routine);
     } else if ((mode_flags & mode_rec::lock) || has_all(mode_flags, mode_rec::remove | mode_rec::process) ||
                object->lock_state != 0) {
@@ -121,9 +127,17 @@ static void show_changes_of_others(op_link routine, object_info& object) {
 }
 
 static bool correct_record(op_link routine, op_link object, int mode_flags) {
+    object_info& info = object_at(object);
+    if (!return_to_record_of_step(info, record_fields::count)) return refuse_lost(iserrno);
+    // A program that was called has closed the file, and with it the lock.
+    const bool was_locked = (info.lock_state & (lock_record | lock_file)) != 0;
     if (!succeeded(sel_update(object, selected_fields(), 0), object, runtime_text::cant_update)) return false;
-    if (is_optimistic(object, mode_flags)) show_changes_of_others(routine, object_at(object));
+    if (is_optimistic(object, mode_flags) || !was_locked) show_changes_of_others(routine, info);
     return true;
+}
+
+static int remove_record(op_link object) {
+    return return_to_record_of_step(object_at(object), record_fields::are_dropped) ? sel_delete(object) : -1;
 }
 
 static bool change_record(op_link routine, op_link object, int mode_flags) {
@@ -136,7 +150,7 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
         case mode_rec::correct:
         case mode_rec::correct | mode_rec::entry: return correct_record(routine, object, mode_flags);
         case mode_rec::remove: {
-            const bool removed = succeeded(sel_delete(object), object, runtime_text::cant_remove);
+            const bool removed = succeeded(remove_record(object), object, runtime_text::cant_remove);
             if (!has_review(routine)) clr_data(routine, 1);
             return removed;
         }

@@ -7,6 +7,7 @@
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/showing/record_fields.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/file_work.h"
 #include "runtime/screens/steps/forms.h"
@@ -23,6 +24,8 @@ struct mode_step {
     op_link confirm;  // the operation
     bool changed = false, met_input = false;
     bool going_back = false, clicked = false;  // for the next field
+    // Of the DETAIL's statements, and of its fields with theirs. Its CONFIRM draws what is to stay.
+    std::uint32_t drawing = 0, input_drawing = 0;
 
     int kind() const { return flags & input_modes; }
     int entry_mode() const {
@@ -116,8 +119,15 @@ static walk_stop start_on_ok(mode_step& step, walk_stop stop) {
     return walk_stop(step.confirm);
 }
 
+static walk_stop run_detail(const mode_step& step, op_link from) {
+    const scoped_value drawing(di_drawing_for, step.drawing);
+    return proc(from);
+}
+
 static walk_stop first_stop(mode_step& step, op_link start_field) {
-    walk_stop stop = proc(table_get(step.routine, screen_rec::s_detail));
+    step.drawing = new_drawing();
+    step.input_drawing = new_drawing();
+    walk_stop stop = run_detail(step, table_get(step.routine, screen_rec::s_detail));
     if (stop == backed_out && (stop = cancel(step, true)) == backed_out) return stop;
     const bool at_input = is_input_operation(stop.code());
     if (at_input && start_field != 0 && step.entry_mode() == free_movement)
@@ -139,17 +149,22 @@ static walk_stop abandon(const mode_step& step) {
 }
 
 static walk_stop run_statements(const mode_step& step, op_link from) {
-    const walk_stop stop = proc(from);
+    const walk_stop stop = run_detail(step, from);
     return stop == backed_out ? abandon(step) : stop;
+}
+
+static walk_stop take_fields(mode_step& step, walk_stop stop) {
+    const scoped_value drawing(di_drawing_for, step.input_drawing);
+    return proc_entry(step.routine, stop, step.entry_mode(),
+                      {.changed = &step.changed,
+                       .going_back = std::exchange(step.going_back, false),
+                       .redisplay = std::exchange(step.clicked, false)});
 }
 
 static walk_stop enter_fields(mode_step& step, walk_stop stop) {
     step.met_input = true;
     if (step.kind() == 0) return walk_stop(step.confirm);
-    const walk_stop next = proc_entry(step.routine, stop, step.entry_mode(),
-                                      {.changed = &step.changed,
-                                       .going_back = std::exchange(step.going_back, false),
-                                       .redisplay = std::exchange(step.clicked, false)});
+    const walk_stop next = take_fields(step, stop);
     if (next != backed_out) return run_statements(step, next.operation());
     const bool loses_input =
         step.object && step.changed && has_all(step.flags, mode_rec::entry | mode_rec::process);
@@ -180,9 +195,28 @@ static walk_stop behind_last_statement(mode_step& step) {
     return walk_ended;
 }
 
+// What the DETAIL shows beside its fields may follow from what was typed. What their VALIDATIONS have shown
+// stays.
+static void show_corrected(const mode_step& step) {
+    const bool is_corrected = has_all(step.flags, mode_rec::correct | mode_rec::process) &&
+                              !(step.flags & (mode_rec::duplicate | mode_rec::entry)) &&
+                              (scr->flags & frame_stored) && has_current_row(step.routine);
+    if (!is_corrected) return;
+    const scoped_value drawing(di_drawing_for, step.input_drawing);
+    show_row(step.routine);
+}
+
 static step_end finish(const mode_step& step, bool was_declined) {
-    if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags))
-        has_review(step.routine) ? fin_review(step.routine, step.flags) : follow_record(step.routine);
+    if (step.object && !(step.flags & mode_rec::process) && (step.flags & mode_rec::current))
+        return_to_record_of_step(*step.object, record_fields::count);
+    if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags)) {
+        if (has_review(step.routine)) {
+            fin_review(step.routine, step.flags);
+        } else {
+            follow_record(step.routine);
+            show_corrected(step);
+        }
+    }
     if (!was_declined) escape = 0;
     conf_esc = escape;
     return step.met_input ? step_end::done : step_end::cancelled;

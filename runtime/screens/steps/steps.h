@@ -37,6 +37,10 @@ struct start_of_step {
 };
 inline start_of_step begun_at;
 void note_start_of_step(object_info& object);
+// Where the program has read the object elsewhere during the step: makes the step's record current again. False
+// when that is gone or, where they count, the program's fields are those of the other record.
+enum class record_fields { count, are_dropped };
+bool return_to_record_of_step(object_info& object, record_fields fields);
 // Where the step's change was rolled back: goes to that record as it is in the file now.
 void return_after_roll_back(op_link routine);
 // The same at the step's end, and shows it, or the next one where it has gone. False when there is nothing to

@@ -1,0 +1,17 @@
+// What a screen has drawn for a record. Its DETAIL runs anew for each one, and what it doesn't draw then goes
+// away: that told something about another record.
+#pragma once
+
+#include <cstdint>
+
+// A value for di_drawing_for while the DETAIL runs, above all before it.
+std::uint32_t new_drawing();
+std::uint32_t last_drawing();
+
+// The current screen has drawn a record as `di_drawing_for`. `around` is the step or routine in which it did
+// so, whose own drawings stay.
+void remove_other_records(std::uint32_t around);
+// Empties all that the current screen shows of a record, except for its labels and boxes.
+void clear_drawn_values();
+// The current routine ends in its caller's window: what it leaves there is the caller's.
+void leave_drawn_to_caller();

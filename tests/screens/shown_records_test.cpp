@@ -1,0 +1,145 @@
+// What stands on a screen belongs to the record that it shows, however the program has drawn it.
+#include "tests/screens/clerk.h"
+
+using namespace keys;
+
+static std::string rows_of(const terminal& user, int first, int last) {
+    std::string rows;
+    for (int row = first; row <= last; ++row) rows += user.line(row) + "\n";
+    return rows;
+}
+
+// All that only customer 20 has, or that the DETAIL itself doesn't name.
+const std::string marked_form = R"(
+    FIELD i PIC 99
+    SCREEN main PRIMARY cust ALLOW search entry correct remove
+    DETAIL
+        ACCEPT code @ 2,10 TITLE "Code"
+        IF code = 20 DISPLAY "blocked" @ 2,20 END-IF
+        IF code = 20 ACCEPT town @ 3,10 ELSE DISPLAY "-" @ 3,10 END-IF
+        IF code = 40 BOX @ 5,1 TO @ 7,20 END-IF
+        DO mark
+        FOR i = 1 TO 2 ACCEPT credit @ 8 + i,10 OPTIONAL END-FOR
+        DO more SAME ONCE SUB-SCREEN
+        CONFIRM END-CONFIRM
+    END-SCREEN
+    PROCEDURE mark IF code = 20 DISPLAY "marked" @ 6,5 END-IF END-PROCEDURE
+    SCREEN more DETAIL ACCEPT town @ 12,10 TITLE "Town" END-SCREEN
+)";
+
+TEST(shown_records, leave_nothing_to_the_next_one_nor_to_a_new_one) {
+    const customers shop(4, marked_form);
+    terminal user = shop.start();
+    const auto expect_form = [&](const std::string& code, const std::string& credit,
+                                 const std::string& town) {
+        EXPECT_EQ(rows_of(user, 1, 11), "    Code" + code + "\n" + (code.empty() ? "" : "         -") +
+                                            "\n\n\n\n\n\n" + credit + "\n" + credit + "\n\n    Town" + town +
+                                            "\n");
+    };
+    user.wait_for("town10");
+    expect_form("  10", "           5", " town10");
+    for (const std::string& next : {down, std::string("f30\r")}) {
+        press(user, "f40\r", "\u2500\u2500");
+        press(user, "f20\r", "town20");
+        user.wait_for("marked");
+        EXPECT_EQ(user.line(1), "    Code  20       blocked");
+        press(user, next, "town30");
+        expect_form("  30", "           5", " town30");
+    }
+    press(user, "f20\r", "town20");
+    expect_message(user, "f25\r", "Record not found");
+    expect_form("", "", "");
+    press(user, up, "town20");
+    press(user, "e", "Code");
+    user.wait_until_gone("town20");
+    expect_form("", "", "");
+    press(user, cancel, "town20");
+    leave(user);
+}
+
+TEST(shown_records, stand_in_their_own_line_of_a_list) {
+    const customers shop(9, R"(
+        SCREEN main PRIMARY cust REVIEW OCCURS 3 REVIEW-FROM-START ALLOW search correct
+        DETAIL
+            ACCEPT code @ 4,3
+            IF code = 20 DISPLAY "blocked" @ 4,10 END-IF
+            DO show-town
+            ACCEPT credit @ 4,40
+            DISPLAY credit * 2 @ 4,50 PIC 999 "."
+            CONFIRM CONFIRMED REFRESH END-CONFIRM
+        END-SCREEN
+        PROCEDURE show-town DISPLAY town @ 4,20 END-PROCEDURE)");
+    terminal user = shop.start();
+    const auto row = [](int code, int credit = 5) {
+        std::string line(60, ' ');
+        const auto put = [&](std::size_t column, const std::string& text) {
+            line.replace(column, text.size(), text);
+        };
+        put(2, code < 100 ? " " + std::to_string(code) : std::to_string(code));
+        if (code == 20) put(9, "blocked");
+        put(19, "town" + std::to_string(code));
+        put(41, std::to_string(credit));
+        put(49, (credit < 5 ? "00" : "0") + std::to_string(credit * 2) + ".");
+        line.erase(line.find_last_not_of(' ') + 1);
+        return line + "\n";
+    };
+    const struct {
+        std::string keys, rows;
+    } cases[] = {{"", row(10) + row(20) + row(30)},
+                 {finish, row(40) + row(50) + row(60)},
+                 {down, row(50) + row(60) + row(70)},
+                 {page_up + page_up, row(10) + row(20) + row(30)},
+                 {down + "c\r4\ry\r", row(10) + row(20, 4) + row(30)}};
+    for (const auto& test : cases) {
+        user.type(test.keys);
+        const auto shown = [&] {
+            std::string rows;
+            for (int line = 3; line <= 5; ++line) {
+                const std::string text = "  " + user.text(line, 2, 60);  // without the marker
+                rows += text.substr(0, text.find_last_not_of(' ') + 1) + "\n";
+            }
+            return rows;
+        };
+        user.wait_until([&] { return shown() == test.rows; }, test.rows);
+    }
+    leave(user);
+}
+
+// A field's help may be a list of the form's own object.
+TEST(shown_records, are_those_that_a_correction_changes) {
+    const std::string list = R"(
+        MODE choose PROMPT "Take" CURRENT
+        SCREEN list WINDOW @ 8,10 TO @ 16,70 PRIMARY cust REVIEW OCCURS 4 REVIEW-FROM-START ALLOW choose search
+        BEFORE SAVE cust
+        DETAIL
+            ACCEPT code @ 10,12  DISPLAY town @ 10,30
+            CONFIRM AUTO IF SCREEN-MODE = choose EXIT END-IF END-CONFIRM
+        AFTER RESTORE cust
+        END-SCREEN)";
+    const customers shop(4, list + R"(
+        MODE peek PROMPT "Peek" CURRENT
+        SCREEN main PRIMARY cust ALLOW search correct peek remove
+        DETAIL
+            DISPLAY "<" @ 1,10 town ">"
+            ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+            ACCEPT town @ 3,10 ON HELP-KEY DO list RE-ENTER OPTIONAL END-ON
+            ACCEPT credit @ 4,10
+            CONFIRM WHEN SCREEN-MODE <> peek CONFIRMED IF SCREEN-MODE = peek DO list END-IF END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "f30\r", "<town30");
+    press(user, "c" + help, "Take");
+    press(user, down + down + down + cancel, "town30");  // looked at only
+    press(user, "new\r7\ry\r", "<new");
+    press(user, down, "<town40");
+    press(user, "f30\r", "<new");
+    press(user, "c" + help, "Take");
+    expect_message(user, down + "t\r8\ry\r", "can't re-read");
+    expect_message(user, "", "Record not updated");
+    user.wait_for("<new");
+    press(user, "p", "Take");
+    press(user, down + down + cancel + "ry\r", "Find");
+    press(user, down, "<town40");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 town40    5\n");
+}
