@@ -73,6 +73,7 @@ struct checked_value {
 
     void push() const;  // a text must live as long as it is on the stack
     bool compares(int outcomes, const checked_value& other) const;  // cmp_equal and its relatives
+    bool operator==(const checked_value&) const = default;
 };
 checked_value chain_value(op_link chain);
 

@@ -14,6 +14,7 @@
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/entry/pending_keys.h"
+#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/lists/find.h"
 #include "runtime/screens/screen_state.h"
@@ -33,6 +34,7 @@ struct entry_walk {
     const int mode;
     bool* const changed;
     bool going_back, redisplay;
+    step_progress* const progress;
     bool by_mouse = false;
     bool whens_stale = true;
     std::string offered = {};  // by the help trigger, for the next input
@@ -49,7 +51,9 @@ struct entry_walk {
     walk_stop onwards() const { return walk_stop(behind_input(input.operation)); }
     walk_stop error_block() const { return walk_stop(table_get(input.operation, op_record::next)); }
     op_link statements() const { return table_get(routine, screen_rec::s_detail); }
-    walk_stop run(op_link chain) const { return proc_group(routine, chain, mode & mode_rec::entry); }
+    walk_stop run(op_link chain) const;
+    void begin_turn();
+    void note_given_value();
     bool moves_by_place() const { return mode == free_movement && !input.has(rec::conditional); }
     bool pending_key_goes_back() const {
         return (have_pending_key & (di_pending_up | di_pending_back_tab)) && mode != free_movement &&
@@ -86,7 +90,20 @@ static walk_stop cancelled() {
     return backed_out;
 }
 
+// A screen that the user has left for good takes the step with it.
+walk_stop entry_walk::run(op_link chain) const {
+    const walk_stop stop = proc_group(routine, chain, mode & mode_rec::entry);
+    return stop == walk_ended && std::exchange(sub_screen, 0) ? cancelled() : stop;
+}
+
 // --- before the input ---
+
+// A new record's later fields are entered anew, but on a form they keep their values.
+void entry_walk::begin_turn() {
+    if (!progress) return;
+    if (!is_form(routine)) progress->open_behind(input.operation);
+    progress->begin_turn(input);
+}
 
 maybe_stop entry_walk::serve_pending_key() {
     if (have_pending_key == 0 || scr->field == 0) return std::nullopt;
@@ -106,6 +123,7 @@ maybe_stop entry_walk::pass_over() {
     if (when(input.get(rec::when)) && !input.has(rec::from_display) && !(returning && input.has(closed)))
         return std::nullopt;
     if (!returning) {
+        if (progress) progress->pass_by(input);
         show_field(input, true);
         return onwards();
     }
@@ -193,6 +211,12 @@ bool entry_walk::may_leave(input_end end) const {
 
 // --- after the input ---
 
+void entry_walk::note_given_value() {
+    if (!progress) return;
+    progress->open_behind(input.operation);
+    progress->value_of(input).source = step_progress::by_user;
+}
+
 bool entry_walk::give_own_help() {
     if (const auto answer = help_by_trigger(input)) {
         offered = *answer;
@@ -204,6 +228,7 @@ bool entry_walk::give_own_help() {
         return false;
     }
     note_change();
+    note_given_value();
     return true;
 }
 
@@ -213,7 +238,9 @@ walk_stop entry_walk::after_enter(bool stored) {
         keyfield(input.field(), input.get(rec::when)) != 0)
         primary->o_flags |= ob_moved;  // the record belongs elsewhere in the list now
     whens_stale = true;
+    ++inputs_taken;
     if (!input.has(closed)) note_change();
+    if (stored) note_given_value();
     if (const op_link validations = input.get(rec::validations)) {
         const std::int16_t pending = std::exchange(have_pending_key, 0);
         const di_key pointed_at = x_field_id;
@@ -225,7 +252,9 @@ walk_stop entry_walk::after_enter(bool stored) {
         }
         if (stop != walk_ended) return stop;
     }
-    return trigger_refuses_value() ? again() : onwards();
+    if (trigger_refuses_value()) return again();
+    if (progress) progress->went_on[input.operation] = onwards();
+    return onwards();
 }
 
 walk_stop entry_walk::backwards() {
@@ -272,6 +301,7 @@ walk_stop entry_walk::act_on_key(int key) {
     if (key == di_key_help && give_own_help()) return again();
     if (const std::optional<op_link> block = on_key_statements(input, key)) {
         note_change();
+        note_given_value();
         const walk_stop stop = run(*block);
         return stop != walk_ended ? stop : onwards();
     }
@@ -302,7 +332,10 @@ walk_stop entry_walk::act_on_key(int key) {
 walk_stop entry_walk::act_on(input_end end) {
     switch (end.how) {
         case accept_by_key: return act_on_key(end.key);
-        case accept_failed: return error_block();
+        case accept_failed:
+            note_given_value();
+            if (progress) progress->went_on[input.operation] = error_block();
+            return error_block();
         default: return after_enter(end.how == accept_stored);
     }
 }
@@ -313,10 +346,12 @@ walk_stop entry_walk::turn(op_link operation) {
     input.offered = std::exchange(offered, {});
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
+    begin_turn();
     if (const walk_stop stop = have_pending_key & button_pending ? walk_ended : run(input.get(rec::before))) {
         stop_finishing();
         return stop;
     }
+    if (progress && is_form(routine)) follow_default(input, *progress);
     if (const maybe_stop stop = finish_field()) return *stop;
 
     show_for_input();
@@ -336,7 +371,10 @@ walk_stop entry_walk::turn(op_link operation) {
 }
 
 walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start) {
-    entry_walk walk{routine, mode, start.changed, start.going_back, start.redisplay};
-    while (is_input_operation(from.code())) from = walk.turn(from.operation());
+    entry_walk walk{routine, mode, start.changed, start.going_back, start.redisplay, start.progress};
+    while (is_input_operation(from.code())) {
+        from = walk.turn(from.operation());
+        if (start.progress) start.progress->end_turn(walk.input);
+    }
     return from;
 }

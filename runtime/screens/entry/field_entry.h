@@ -5,10 +5,13 @@
 #include "runtime/program/walk_stop.h"
 #include "runtime/screens/entry/accept_desc.h"
 
+struct step_progress;
+
 struct entry_start {
     bool* changed = nullptr;  // set when a value was taken, or help or an ON clause ran
     bool going_back = false;
     bool redisplay = false;  // the first field was clicked: a check box or radio button acts at once
+    step_progress* progress = nullptr;
 };
 
 // Enters the run of input operations at a stop; `mode` is free_movement or one of its relatives. Returns the

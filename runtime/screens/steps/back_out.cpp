@@ -165,14 +165,14 @@ bool go_to_copy(op_link routine, int mode_flags) {
     return true;
 }
 
-walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
+walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed, bool may_go_on) {
     walk_stop stop;
     if (with_confirm) {
         proc_unlock(routine, mode_flags, true);
         iserrno = 0;  // no change has failed
         if (const op_link confirm = confirm_of(routine))
             stop = proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags);
-        if (stop == backed_out) stop = walk_ended;
+        if (!may_go_on || stop == backed_out) stop = walk_ended;
         mode_trigger(trigger_not_confirmed);
     }
     object_info* const object = primary_object(routine);

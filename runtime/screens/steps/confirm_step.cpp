@@ -17,13 +17,16 @@ bool mode_trigger(std::uint32_t point) {
     return call_trigger(scr->customisation, static_cast<cust_flag>(point), scr->mode->name);
 }
 
-walk_stop last_checks(op_link routine, bool& clicked) {
+walk_stop last_checks(op_link routine, bool& clicked, step_progress* progress) {
     walk_stop stop = have_pending_key && scr->field ? proc_pending_key(clicked) : walk_ended;
-    if (stop == walk_ended && is_form(routine)) {
-        stop = check_form_fields(routine);
+    if (stop == walk_ended && progress && is_form(routine)) {
+        stop = pass_rest_of_form(routine, *progress);
         if (re_enter == 0 && is_input_operation(stop.code())) re_enter = re_enter_mandatory;
     }
-    if (stop != walk_ended) stop_finishing();
+    if (stop != walk_ended)
+        stop_finishing();
+    else if (progress)
+        progress->take_back_values();
     return stop;
 }
 
@@ -105,12 +108,15 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
     return confirm.mode_flags & mode_rec::correct ? backed_out : declined;
 }
 
-walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked) {
+walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked,
+                       step_progress* progress) {
     confirmation confirm{record, routine, mode_flags};
     if (confirm.takes_input())
-        if (const walk_stop stop = last_checks(routine, clicked)) return stop;
+        if (const walk_stop stop = last_checks(routine, clicked, progress)) return stop;
+    if (sub_screen != 0) return walk_ended;
     const bool ok_pressed = confirm.takes_input() && (scr->flags & frame_ok);
     if (const walk_stop stop = before_question(confirm)) return stop;
+    if (sub_screen != 0) return walk_ended;
 
     confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {

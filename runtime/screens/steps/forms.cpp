@@ -1,5 +1,8 @@
 #include "runtime/screens/steps/forms.h"
 
+#include <utility>
+#include <vector>
+
 #include "runtime/functions/functions.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/field_checks.h"
@@ -14,51 +17,143 @@ static op_link following(op_link operation) {
                                                                      : table_get(operation, op_record::next);
 }
 
-static bool takes_value(const accept_desc& input) {
-    return !input.has(accept_rec::read_only | accept_rec::from_display) &&
-           condition_holds(input.get(accept_rec::when));
+static bool has_turn(const accept_desc& input) {
+    return !input.has(accept_rec::from_display) && condition_holds(input.get(accept_rec::when));
 }
 
-void preset_form_defaults(op_link routine) {
+template <class Action>
+static void for_each_open_field(op_link routine, Action action) {
     for (op_link operation = table_get(routine, screen_rec::s_detail); operation != 0;
          operation = following(operation)) {
         if (!is_input_operation(table_get(operation, op_record::code))) continue;
         const accept_desc input = get_acc(operation, false);
-        if (is_further_button(input) || !takes_value(input)) continue;
-        proc_group(routine, input.get(accept_rec::before), 0);
-        store_default(input);
+        if (!is_further_button(input) && has_turn(input)) action(input);
     }
 }
 
+// --- values before the user's ---
+
+void preset_form_defaults(op_link routine, step_progress& progress) {
+    for_each_open_field(routine, [&](const accept_desc& input) {
+        step_progress::field_value& value = progress.value_of(input);
+        proc_group(routine, input.get(accept_rec::before), 0);
+        store_default(input);
+        value.left = stored_value(input);
+    });
+}
+
+void follow_default(const accept_desc& input, step_progress& progress) {
+    if (!progress.follows_default(input)) return;
+    store_default(input);
+    progress.value_of(input).left = stored_value(input);
+}
+
+void renew_form_defaults(op_link routine, step_progress& progress) {
+    for_each_open_field(routine, [&](const accept_desc& input) {
+        follow_default(input, progress);
+        show_field(input, false);
+    });
+}
+
+void note_form_values(op_link routine, step_progress& progress) {
+    for_each_open_field(routine, [&](const accept_desc& input) {
+        if (!input.has(accept_rec::read_only)) progress.value_of(input).source = step_progress::by_user;
+    });
+}
+
+// --- before the CONFIRM ---
+
+namespace {
+
+// What the user has given stays as he sees it while statements run without him. An input on another screen is
+// his, too.
+class kept_values {
+  public:
+    explicit kept_values(const step_progress& progress) {
+        for (const auto& [storage, value] : progress.fields) {
+            if (value.source != step_progress::by_user) continue;
+            accept_desc input = get_acc(value.input, false);
+            if (input_storage(input) == storage) values.emplace_back(std::move(input), stored_value(input));
+        }
+    }
+    void put_back() const {
+        if (inputs == inputs_taken)
+            for (const auto& [input, value] : values)
+                if (value != stored_value(input)) {
+                    store_input(input, value);
+                    show_field(input, true);
+                }
+    }
+
+  private:
+    std::vector<std::pair<accept_desc, checked_value>> values;
+    std::uint32_t inputs = inputs_taken;
+};
+
+}  // namespace
+
 // A stop; `walk_ended` when the field is in order.
-static walk_stop check_field(op_link routine, const accept_desc& input) {
-    if (is_further_button(input)) return walk_ended;
-    const bool checked = takes_value(input);
-    const bool good = !checked || valid_as_stored(input, false) == check_passed;
+static walk_stop pass_field(op_link routine, const accept_desc& input, step_progress& progress,
+                            const kept_values& kept) {
+    const bool closed = input.has(accept_rec::read_only);
+    const bool checked = has_turn(input) && !is_further_button(input) &&
+                         (progress.is_new_record || (!closed && !progress.is_as_found(input)));
+    if (!checked) {
+        if (!has_turn(input)) progress.pass_by(input);
+        show_field(input, true);
+        return walk_ended;
+    }
+    progress.begin_turn(input);
+    if (progress.follows_default(input)) {
+        proc_group(routine, input.get(accept_rec::before), 0);
+        store_default(input);
+    }
+    const bool good = closed || valid_as_stored(input, false) == check_passed;
     show_field(input, true);
-    if (!checked) return walk_ended;
     const walk_stop itself(input.operation);
     if (!good) return itself;
-    if (const walk_stop stop = proc_group(routine, input.get(accept_rec::validations), 0)) return stop;
+    const walk_stop stop = proc_group(routine, input.get(accept_rec::validations), 0);
+    kept.put_back();
+    progress.end_turn(input);
+    if (stop) return stop;
     return call_accept_trigger(scr->customisation, input, trigger_after_accept) ? walk_ended : itself;
 }
 
-walk_stop check_form_fields(op_link routine) {
-    walk_stop stop = proc(table_get(routine, screen_rec::s_detail));
-    while (stop.at_operation()) {
+// The statements behind a field, unless they have run.
+static walk_stop run_once(op_link from, step_progress& progress, const kept_values& kept) {
+    if (from == 0) return walk_ended;
+    if (is_input_operation(table_get(from, op_record::code))) return walk_stop(from);
+    if (const auto known = progress.went_on.find(from); known != progress.went_on.end()) return known->second;
+    const walk_stop stop = proc(from);
+    kept.put_back();
+    progress.note_end(from, stop);
+    return stop;
+}
+
+walk_stop pass_rest_of_form(op_link routine, step_progress& progress) {
+    const kept_values kept(progress);
+    op_link from = table_get(routine, screen_rec::s_detail);
+    for (;;) {
+        const walk_stop stop = run_once(from, progress, kept);
+        if (!stop.at_operation() || stop.operation() < from) return stop;
         reset_cbuf();
         const op_link operation = stop.operation();
         const op_code code = stop.code();
         if (code == op_confirm) return walk_ended;
-        if (is_input_operation(code)) {
-            if (const walk_stop failed = check_field(routine, get_acc(operation, true))) return failed;
-        } else if (code != op_option) {
-            return stop;
+        from = following(operation);
+        if (code == op_option) continue;
+        if (!is_input_operation(code)) return stop;
+        if (const auto known = progress.went_on.find(operation); known != progress.went_on.end()) {
+            from = known->second.operation();
+            continue;
         }
-        stop = proc(following(operation));
+        if (const walk_stop failed = pass_field(routine, get_acc(operation, true), progress, kept))
+            return failed;
+        progress.went_on[operation] = walk_stop(from);
     }
-    return stop;
 }
+
+// --- fields that follow their WHEN ---
 
 static void enable(di_field* field, bool enabled) {
     if (enabled == !(field->flags & di_fld_disabled)) return;

@@ -2,10 +2,18 @@
 #pragma once
 
 #include "runtime/program/walk_stop.h"
+#include "runtime/screens/entry/step_progress.h"
 
-// Gives every field its default, before a new record is entered.
-void preset_form_defaults(op_link routine);
-// Checks every field before the CONFIRM: `walk_ended`, or the stop at which the user must go on.
-walk_stop check_form_fields(op_link routine);
+// Gives every field of a new record its default, before the user enters it.
+void preset_form_defaults(op_link routine, step_progress& progress);
+// The same again, for those that still hold theirs, once statements have run.
+void renew_form_defaults(op_link routine, step_progress& progress);
+void follow_default(const accept_desc& input, step_progress& progress);  // one of these
+// Before an existing record is corrected.
+void note_form_values(op_link routine, step_progress& progress);
+
+// Before the CONFIRM, passes what the user hasn't: `walk_ended`, or the stop at which he must go on. Fields
+// of an existing record that nobody has changed aren't checked again.
+walk_stop pass_rest_of_form(op_link routine, step_progress& progress);
 // Enables and greys fields and buttons as their WHEN conditions say now.
 void refresh_whens(op_link routine);

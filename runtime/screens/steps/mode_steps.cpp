@@ -1,9 +1,12 @@
 // One step of a screen in one mode: takes the record, walks the fields, confirms, and does the file work.
+#include <optional>
+
 #include "runtime/functions/functions.h"
 #include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/confirmation.h"
 #include "runtime/screens/entry/field_entry.h"
+#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
@@ -26,12 +29,15 @@ struct mode_step {
     bool going_back = false, clicked = false;  // for the next field
     // Of the DETAIL's statements, and of its fields with theirs. Its CONFIRM draws what is to stay.
     std::uint32_t drawing = 0, input_drawing = 0;
+    step_progress progress{.is_new_record = only_enters(flags)};
+    std::optional<std::uint32_t> held_at = {};  // `inputs_taken` when the user was last sent back
 
     int kind() const { return flags & input_modes; }
     int entry_mode() const {
         if (is_form(routine) || !(flags & mode_rec::entry)) return free_movement;
         return flags & mode_rec::correct ? entry_over_record : new_entry;
     }
+    step_progress* tracked() { return progress.is_new_record || is_form(routine) ? &progress : nullptr; }
     bool takes_record() const {
         const bool changes = (flags & mode_rec::process) && (flags & (mode_rec::correct | mode_rec::remove));
         return object && (changes || (flags & mode_rec::lock));
@@ -40,10 +46,13 @@ struct mode_step {
 
 }  // namespace
 
-static walk_stop cancel(const mode_step& step, bool with_confirm) {
-    const walk_stop resumed = back_out(step.routine, step.flags, with_confirm, step.changed);
-    // Without a user nobody could answer at the field that NOT-CONFIRMED goes back to.
-    return resumed != walk_ended && must_backout <= 0 ? resumed : backed_out;
+// NOT-CONFIRMED can send the user back to a field, but doesn't hold him there: who then enters nothing, or
+// leaves all screens, gets away.
+static walk_stop cancel(mode_step& step, bool with_confirm) {
+    const bool may_go_on = must_backout == 0 && step.held_at != inputs_taken;
+    const walk_stop resumed = back_out(step.routine, step.flags, with_confirm, step.changed, may_go_on);
+    step.held_at = inputs_taken;
+    return resumed != walk_ended ? resumed : backed_out;
 }
 
 // --- before the walk ---
@@ -56,7 +65,7 @@ static void make_room_for_entry(op_link routine) {
         clr_data(routine, 1);
 }
 
-static bool prepare(const mode_step& step) {
+static bool prepare(mode_step& step) {
     scr->flags &= ~frame_stored;
     if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
         message_str(text_of(runtime_text::no_current_record));
@@ -64,12 +73,14 @@ static bool prepare(const mode_step& step) {
     }
     if (only_enters(step.flags)) {
         if (step.object && (step.flags & mode_rec::process)) init_ob_rec(step.routine, *step.object);
-        if (is_form(step.routine)) preset_form_defaults(step.routine);
+        if (is_form(step.routine)) preset_form_defaults(step.routine, step.progress);
     }
     if (step.takes_record()) {
         if (!take_record(step.routine, step.flags)) return false;
         show_row(step.routine);
     }
+    if (is_form(step.routine) && (step.flags & mode_rec::correct))
+        note_form_values(step.routine, step.progress);
     if (step.object) note_start_of_step(*step.object);
     if (step.object) step.object->o_flags &= ~ob_any_change;
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
@@ -127,7 +138,10 @@ static walk_stop run_detail(const mode_step& step, op_link from) {
 static walk_stop first_stop(mode_step& step, op_link start_field) {
     step.drawing = new_drawing();
     step.input_drawing = new_drawing();
-    walk_stop stop = run_detail(step, table_get(step.routine, screen_rec::s_detail));
+    const op_link start = table_get(step.routine, screen_rec::s_detail);
+    walk_stop stop = run_detail(step, start);
+    if (is_form(step.routine) && only_enters(step.flags)) renew_form_defaults(step.routine, step.progress);
+    step.progress.note_end(start, stop);
     if (stop == backed_out && (stop = cancel(step, true)) == backed_out) return stop;
     const bool at_input = is_input_operation(stop.code());
     if (at_input && start_field != 0 && step.entry_mode() == free_movement)
@@ -143,13 +157,14 @@ static walk_stop first_stop(mode_step& step, op_link start_field) {
 // --- the walk ---
 
 // Cancelled where the lock is still held and NOT-CONFIRMED has no say.
-static walk_stop abandon(const mode_step& step) {
+static walk_stop abandon(mode_step& step) {
     proc_unlock(step.routine, step.flags, true);
     return cancel(step, false);
 }
 
-static walk_stop run_statements(const mode_step& step, op_link from) {
+static walk_stop run_statements(mode_step& step, op_link from) {
     const walk_stop stop = run_detail(step, from);
+    step.progress.note_end(from, stop);
     return stop == backed_out ? abandon(step) : stop;
 }
 
@@ -158,7 +173,8 @@ static walk_stop take_fields(mode_step& step, walk_stop stop) {
     return proc_entry(step.routine, stop, step.entry_mode(),
                       {.changed = &step.changed,
                        .going_back = std::exchange(step.going_back, false),
-                       .redisplay = std::exchange(step.clicked, false)});
+                       .redisplay = std::exchange(step.clicked, false),
+                       .progress = step.tracked()});
 }
 
 static walk_stop enter_fields(mode_step& step, walk_stop stop) {
@@ -174,18 +190,22 @@ static walk_stop enter_fields(mode_step& step, walk_stop stop) {
 
 static walk_stop confirm(mode_step& step) {
     step.met_input = true;
-    const walk_stop next = proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked);
+    const walk_stop next =
+        proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked, step.tracked());
     if (next == backed_out) return abandon(step);
     step.going_back = next.at_operation();
+    step.held_at = inputs_taken;
     return next;
 }
 
 static walk_stop behind_last_statement(mode_step& step) {
-    if (std::exchange(sub_screen, 0)) return cancel(step, true);
+    // What is stored isn't undone by a screen that was called afterwards.
+    if (std::exchange(sub_screen, 0) && !(scr->flags & frame_stored)) return cancel(step, true);
     if (step.confirm != 0) return walk_ended;
     if (step.kind() != 0) {
-        const walk_stop back = last_checks(step.routine, step.clicked);
+        const walk_stop back = last_checks(step.routine, step.clicked, step.tracked());
         step.going_back = back.at_operation();
+        if (std::exchange(sub_screen, 0)) return cancel(step, true);
         if (back != walk_ended) return back == backed_out ? cancel(step, true) : back;
     }
     if (proc_file(step.routine, step.flags))

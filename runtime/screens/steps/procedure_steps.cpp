@@ -1,9 +1,12 @@
 // The bodies of procedures and statement groups: runs them and carries out the user's steps that stop the
 // walk.
+#include <memory>
+
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/table_access.h"
 #include "runtime/screens/entry/field_entry.h"
+#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/steps.h"
 
@@ -11,25 +14,30 @@ static walk_stop resume(walk_stop stop) {
     return stop.at_operation() ? proc(stop.operation()) : stop;
 }
 
-static walk_stop enter_fields(op_link routine, walk_stop stop, bool& prompts_shown) {
-    if (!std::exchange(prompts_shown, true))
+// `progress` is made for the first field: few procedures have any.
+static walk_stop enter_fields(op_link routine, walk_stop stop, std::unique_ptr<step_progress>& progress) {
+    if (!progress) {
+        progress = std::make_unique<step_progress>();
         show_prompts_ex(routine, table_get(routine, screen_rec::s_detail));
+    }
     have_pending_key = 0;
-    const walk_stop next = proc_entry(routine, stop, new_entry);
+    const walk_stop next = proc_entry(routine, stop, new_entry, {.progress = progress.get()});
     if (next != backed_out) have_pending_key = 0;
     return next;
 }
 
 static void procedure_body(op_link routine) {
-    bool prompts_shown = false, clicked = false;
+    std::unique_ptr<step_progress> progress;
+    bool clicked = false;
     walk_stop stop = proc(table_get(routine, screen_rec::s_detail));
     while (stop.at_operation()) {
         reset_cbuf();
         const op_code code = stop.code();
         if (is_input_operation(code))
-            stop = resume(enter_fields(routine, stop, prompts_shown));
+            stop = resume(enter_fields(routine, stop, progress));
         else if (code == op_confirm)
-            stop = resume(proc_confirm(confirm_of(routine), routine, mode_rec::entry, clicked));
+            stop =
+                resume(proc_confirm(confirm_of(routine), routine, mode_rec::entry, clicked, progress.get()));
         else
             return;
     }

@@ -5,6 +5,8 @@
 #include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/screen_state.h"
 
+struct step_progress;
+
 inline constexpr int input_modes = mode_rec::entry | mode_rec::correct;
 inline bool has_all(int flags, int wanted) {
     return (flags & wanted) == wanted;
@@ -19,8 +21,8 @@ inline bool only_enters(int mode_flags) {
 step_end proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
 
 // Undoes a cancelled step and shows the record that was current. `with_confirm` also releases the lock and
-// runs NOT-CONFIRMED. Returns `walk_ended`, or where those statements want the step to go on.
-walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
+// runs NOT-CONFIRMED. Returns `walk_ended`, or where those statements want the step to go on, if it may.
+walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed, bool may_go_on = false);
 
 // Shows the current row again, or the next one where somebody has removed its record.
 void return_to_current_row(op_link routine, object_info& object, int mode_flags);
@@ -37,8 +39,8 @@ struct start_of_step {
 };
 inline start_of_step begun_at;
 void note_start_of_step(object_info& object);
-// Where the program has read the object elsewhere during the step: makes the step's record current again. False
-// when that is gone or, where they count, the program's fields are those of the other record.
+// Where the program has read the object elsewhere during the step: makes the step's record current again.
+// False when that is gone or, where they count, the program's fields are those of the other record.
 enum class record_fields { count, are_dropped };
 bool return_to_record_of_step(object_info& object, record_fields fields);
 // Where the step's change was rolled back: goes to that record as it is in the file now.
@@ -61,7 +63,8 @@ void redraw_rows(op_link routine);
 
 // The CONFIRM (a confirm_rec) of a screen or procedure. `clicked` is set when its stop is a field that the
 // user clicked on.
-walk_stop proc_confirm(op_link confirm, op_link routine, int mode_flags, bool& clicked);
+walk_stop proc_confirm(op_link confirm, op_link routine, int mode_flags, bool& clicked,
+                       step_progress* progress);
 // The same for the menu's option with this operation, which runs when it is confirmed.
 walk_stop confirm_option(op_link confirm, op_link routine, op_link option_operation);
 // The confirm_rec of the routine, 0 when it has none.
@@ -69,7 +72,7 @@ op_link confirm_of(op_link routine);
 
 // What can send the user back when he has passed the last field: a key that is still pending, or a field of a
 // form that fails its checks.
-walk_stop last_checks(op_link routine, bool& clicked);
+walk_stop last_checks(op_link routine, bool& clicked, step_progress* progress);
 
 // Runs the customisation's trigger for the current mode, if it has one. False when it refuses.
 bool mode_trigger(std::uint32_t point);

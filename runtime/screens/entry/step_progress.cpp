@@ -1,0 +1,69 @@
+#include "runtime/screens/entry/step_progress.h"
+
+#include "runtime/screens/screen_state.h"
+
+step_progress::field_value* step_progress::find(const accept_desc& input) {
+    const auto at = fields.find(input_storage(input));
+    return at == fields.end() ? nullptr : &at->second;
+}
+
+step_progress::field_value& step_progress::value_of(const accept_desc& input) {
+    if (field_value* const known = find(input)) return *known;
+    const checked_value now = stored_value(input);
+    return fields[input_storage(input)] = {.input = input.operation, .at_first = now, .left = now};
+}
+
+void step_progress::begin_turn(const accept_desc& input) {
+    field_value& value = value_of(input);
+    value.input = input.operation;
+    value.had_turn = true;
+    if (value.left != stored_value(input)) value.source = by_program;
+}
+
+void step_progress::end_turn(const accept_desc& input) {
+    field_value* const value = find(input);
+    if (value && value->had_turn) value->left = stored_value(input);
+}
+
+void step_progress::open_behind(op_link input) {
+    went_on.erase(went_on.lower_bound(input), went_on.end());
+    for (auto& [storage, value] : fields)
+        if (value.input > input) value.had_turn = false;
+}
+
+// Not what the program has stored there since.
+void step_progress::take_back(const accept_desc& input, field_value& value) const {
+    if (!is_new_record || value.had_turn || value.left != stored_value(input)) return;
+    store_input(input, value.at_first);
+    value.left = value.at_first;
+    value.source = by_default;
+}
+
+void step_progress::pass_by(const accept_desc& input) {
+    field_value* const value = find(input);
+    if (!value) return;
+    value->had_turn = false;
+    take_back(input, *value);
+}
+
+void step_progress::take_back_values() {
+    for (auto& [storage, value] : fields)
+        if (const accept_desc input = get_acc(value.input, false); input_storage(input) == storage)
+            take_back(input, value);
+}
+
+void step_progress::note_end(op_link from, walk_stop end) {
+    const bool leads_back =
+        re_enter != 0 || sub_screen != 0 || (end.at_operation() && end.operation() < from);
+    if (!leads_back) went_on[from] = end;
+}
+
+bool step_progress::follows_default(const accept_desc& input) {
+    const field_value* const value = is_new_record ? find(input) : nullptr;
+    return value && value->source == by_default && value->left == stored_value(input);
+}
+
+bool step_progress::is_as_found(const accept_desc& input) {
+    const field_value* const value = is_new_record ? nullptr : find(input);
+    return value && value->left == stored_value(input);
+}

@@ -1,0 +1,66 @@
+// A FORM-ENTRY screen stores what the same screen stores without it, though all its fields are live at once.
+#include "tests/screens/clerk.h"
+
+using namespace keys;
+
+static const std::string yes = "y\r";
+
+static const struct {
+    const char* name;
+    std::string detail;
+    std::string typed;
+    std::string stored;
+} screens[] = {
+    {"a value typed over an earlier field's proposal",
+     "ACCEPT code @ 2,10 VALIDATIONS SET town = 'JO' REFRESH town END-VALIDATIONS "
+     "ACCEPT town @ 3,10 ACCEPT credit @ 4,10 CONFIRM END-CONFIRM",
+     "e5\rXX\r7\r" + yes + cancel, "  5 XX        7\n 10 town10    5\n"},
+    {"an amount that its VALIDATIONS change, and a number that must be new",
+     "ACCEPT code @ 2,10 LOOK-UP NOT cust "
+     "ACCEPT credit @ 3,10 VALIDATIONS SET credit = credit * 2 END-VALIDATIONS "
+     "ACCEPT town @ 4,10 CONFIRM END-CONFIRM",
+     "e5\r7\rnew\r" + yes + cancel + "c" + down + down + "newer" + finish + yes,
+     "  5 newer    14\n 10 town10    5\n"},
+    {"defaults that depend on statements and on other fields",
+     "IF SCREEN-MODE = entry SELECT n = MAX(code) FROM all-cust DETAIL END-SELECT END-IF "
+     "ACCEPT code @ 2,10 DEFAULT n + 1 ACCEPT credit @ 3,10 DEFAULT code * 2 "
+     "ACCEPT town @ 4,10 READ-ONLY DEFAULT 'today' CONFIRM END-CONFIRM",
+     "e\r\r" + yes + "20\r\r" + yes + "\r\r" + yes + cancel,
+     " 10 town10    5\n 11 today    22\n 20 today    40\n 21 today    42\n"},
+    {"statements that must run once",
+     "IF SCREEN-MODE = entry SET n += 1 END-IF ACCEPT code @ 2,10 "
+     "IF SCREEN-MODE = entry SET n += 10 END-IF ACCEPT town @ 3,10 CONFIRM BEFORE SET credit = n END-CONFIRM",
+     "e5\rnew\r" + yes + cancel, "  5 new      11\n 10 town10    5\n"},
+    {"a record of two screens, passed once, and cancelled with the later one",
+     "ACCEPT code @ 2,10 DO page-two SAME ONCE SUB-SCREEN CONFIRM END-CONFIRM",
+     "e5\rnew\r7\r" + yes + cancel + "c\rnot\r" + cancel + enter, "  5 new       7\n 10 town10    5\n"},
+    {"values that were taken back, whose WHEN or IF doesn't hold any more",
+     "ACCEPT code @ 2,10 ACCEPT credit @ 3,10 WHEN code > 500 DEFAULT 9 "
+     "IF code > 500 ACCEPT town @ 4,10 END-IF "
+     "ACCEPT other @ 5,10 VALIDATIONS IF other = 'b' RE-ENTER code END-IF END-VALIDATIONS CONFIRM "
+     "END-CONFIRM",
+     "e700\r8\rgold\rb\r5\rx\r" + yes + cancel, "  5           0\n 10 town10    5\n"},
+    {"a field that NOT-CONFIRMED goes back to",
+     "ACCEPT code @ 2,10 ACCEPT town @ 3,10 CONFIRM NOT-CONFIRMED RE-ENTER code END-CONFIRM",
+     "e5\rnew\r" + yes + cancel + cancel + "c6\r" + stop_all, "  5 new       0\n 10 town10    5\n"},
+};
+
+TEST(form_entry, stores_what_the_screen_stores_without_it) {
+    const customers shop(1, "PROCEDURE main END-PROCEDURE");
+    for (const std::string kind : {"", "FORM-ENTRY"})
+        for (const auto& test : screens) {
+            SCOPED_TRACE(test.name + (" " + kind));
+            shop.write_file("form.spl", customer_file +
+                                            "FIELD n PIC 999 other LIKE town OBJECT all-cust LIKE cust "
+                                            "SCREEN main PRIMARY cust " +
+                                            kind + " ALLOW search entry correct DETAIL " + test.detail +
+                                            " END-SCREEN SCREEN page-two DETAIL ACCEPT town @ 8,10 "
+                                            "ACCEPT credit @ 9,10 END-SCREEN\n");
+            shop.run("rm -f cust cust.* && zorspl -b 0 create && zorcmp -ln form");
+            terminal user = shop.start("form");
+            user.wait_for("Correct");
+            user.type(test.typed + cancel);
+            EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+            EXPECT_EQ(shop.stored(), test.stored);
+        }
+}
