@@ -102,9 +102,10 @@ std::vector<std::string> box_lines(std::string_view text, int room, int most) {
 }
 
 int message_box(std::string_view title, std::string_view text, bool bell) {
-    const int widest = std::max(on_screen(widest_line + 2) - 2, box_button_width);
+    const int frame = di_character_mode() ? 2 : 0, usual = widest_line - frame;
+    const int widest = std::max(on_screen(usual + 2 + frame) - 2 - frame, box_button_width);
     // What takes four lines of a usual screen takes more of a narrow one.
-    const int most = most_lines * ((widest_line + widest - 1) / widest);
+    const int most = most_lines * ((usual + widest - 1) / widest);
     const std::vector<std::string> lines = box_lines(text.substr(0, 511), widest + 1, most);
     const int line_count = static_cast<int>(lines.size());
     int width = box_button_width;
