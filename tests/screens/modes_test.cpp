@@ -74,6 +74,9 @@ TEST(modes, find_the_first_record_with_the_parts_of_the_key_that_were_typed) {
         {"PRIMARY shops", town + "DISPLAY shop-no @ 4,10 ", {{"Leeds\r", "Leeds-3"}}},
         {"SELECT * FROM shops ORDER BY town shop-no DESC", town + number, {{"Leeds" + next, "Leeds-9"}}},
         {"PRIMARY shops FIND-FOR-CURRENCY", town + number, {{cancel + "rLeeds" + next, "Leeds-3"}}},
+        {"PRIMARY shops FIND-FOR-CURRENCY",
+         town + "WHEN SCREEN-MODE <> remove SHOW-VALUE " + number,
+         {{cancel + "rLeeds" + next, "Leeds-3"}}},
     };
     for (const auto& screen : screens) {
         program.compile("screen", file + " SCREEN main " + screen.clauses + " ALLOW search remove DETAIL " +

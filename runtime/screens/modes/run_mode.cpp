@@ -51,13 +51,20 @@ static step_end run_on_following_rows(op_link routine, int flags) {
     }
 }
 
+// The fields of the key are often closed in the mode itself.
+static find_result find_for_mode(op_link routine) {
+    const scoped_value mode(scr->mode);
+    mode_np(mode_rec::find, true);
+    return find(routine);
+}
+
 // FIND-FOR-CURRENCY: the user names each record before the mode works on it.
 static step_end run_on_found_rows(op_link routine, int flags) {
     conf_esc = 0;
     int runs = 0;
     step_end result = step_end::done;
     auto found = find_result::not_found;
-    while (result == step_end::done && (found = find(routine)) != find_result::cancelled) {
+    while (result == step_end::done && (found = find_for_mode(routine)) != find_result::cancelled) {
         if (found == find_result::not_found) continue;
         show_found_rows(routine);
         result = proc_modes(routine, flags);
