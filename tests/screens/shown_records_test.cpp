@@ -143,3 +143,22 @@ TEST(shown_records, are_those_that_a_correction_changes) {
     leave(user);
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 town40    5\n");
 }
+
+TEST(shown_records, have_what_others_have_stored_while_a_program_was_called) {
+    customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT town @ 3,10 HELP "Town?" ON HELP-KEY CALL "sub" RE-ENTER OPTIONAL END-ON
+            ACCEPT credit @ 4,10
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    shop.compile("sub", "PROCEDURE main DISPLAY \"called\" @ 10,10 PAUSE END-PROCEDURE");
+    colleague other(shop);
+    terminal user = shop.start();
+    press(user, "c", "Town?");
+    press(user, help, "called");
+    other.does(colleague::renames, 10);
+    press(user, enter, "Town?");
+    press(user, "\r7\ry\r", "u10");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 u10       7\n");
+}
