@@ -64,3 +64,18 @@ TEST(form_entry, stores_what_the_screen_stores_without_it) {
             EXPECT_EQ(shop.stored(), test.stored);
         }
 }
+
+TEST(form_entry, returns_the_cursor_to_the_modes) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search correct DETAIL
+            ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+            ACCEPT town @ 3,10
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("Correct");
+    press(user, "cnew\r", "Confirm (Y/N)?");
+    user.type(yes);
+    user.wait_for("Correct values on the screen");
+    EXPECT_EQ(user.cursor().row, 22);
+}

@@ -230,9 +230,12 @@ static void refresh_states(op_link routine) {
     mode_buttons_state(routine, modes_as_usable);
     if (scr->selection) quick_links_lookup(scr->selection, links_of_record);
     if (!is_form(routine)) return;
-    const scoped_value list(scr->modes, {});
-    const scoped_value mode(scr->mode, nullptr);
-    refresh_whens(routine);
+    {
+        const scoped_value list(scr->modes, {});
+        const scoped_value mode(scr->mode, nullptr);
+        refresh_whens(routine);
+    }
+    mark_current_mode(routine, false);  // where the cursor belongs
 }
 
 // A database gateway can't read backwards, so the rows that were shown are logged.
