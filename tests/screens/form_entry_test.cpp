@@ -34,6 +34,13 @@ static const struct {
     {"a record of two screens, passed once, and cancelled with the later one",
      "ACCEPT code @ 2,10 DO page-two SAME ONCE SUB-SCREEN CONFIRM END-CONFIRM",
      "e5\rnew\r7\r" + yes + cancel + "c\rnot\r" + cancel + enter, "  5 new       7\n 10 town10    5\n"},
+    {"a screen called by a field, which is cancelled with it",
+     "ACCEPT code @ 2,10 VALIDATIONS DO page-two SAME ONCE SUB-SCREEN END-VALIDATIONS CONFIRM END-CONFIRM",
+     "e5\rnew\r" + cancel + yes + cancel, " 10 town10    5\n"},
+    {"a record that is stored, whatever becomes of a screen called afterwards",
+     "ACCEPT code @ 2,10 ACCEPT other @ 3,10 CONFIRM BEFORE SET town = other "
+     "CONFIRMED DO page-two SAME ONCE SUB-SCREEN END-CONFIRM",
+     "c\rnew\r" + yes + cancel, " 10 new       5\n"},
     {"values that were taken back, whose WHEN or IF doesn't hold any more",
      "ACCEPT code @ 2,10 ACCEPT credit @ 3,10 WHEN code > 500 DEFAULT 9 "
      "IF code > 500 ACCEPT town @ 4,10 END-IF "
