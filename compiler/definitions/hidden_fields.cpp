@@ -5,6 +5,7 @@
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
+#include "compiler/select/selects.h"
 #include "compiler/statements/statements.h"
 
 namespace {
@@ -32,11 +33,12 @@ void warn_of_hidden_field(code_link own, record_use use) {
              name_of_field(own));
 }
 
-void warn_of_hidden_fields(code_link object, record_use use) {
+void warn_of_hidden_fields(code_link object, record_use use, code_link select) {
     if (get_code(object, object_rec::o_flags) & object_rec::no_joins) return;  // a prefix reaches them
     for (const code_link own : local_fields()) {
-        const bool same_value = use == record_use::found_by_key &&
-                                std::ranges::find(sought, key_value{object, own}) != sought.end();
+        const bool same_value = use == record_use::found_by_key
+                                    ? std::ranges::find(sought, key_value{object, own}) != sought.end()
+                                    : select != 0 && select_gives_value_of(select, own);
         if (!same_value && holds_name(object, name_of_field(own))) warn_of_hidden_field(own, use);
     }
 }

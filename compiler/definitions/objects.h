@@ -22,7 +22,8 @@ bool holds_name(code_link object, std::string_view name);  // the same question,
 // Warnings of fields that the routine hides by its own of their names, one for each of these.
 enum class record_use { found_by_key, other, selected };
 void warn_of_hidden_field(code_link own, record_use use);
-void warn_of_hidden_fields(code_link object, record_use use);
+void warn_of_hidden_fields(code_link object, record_use use,
+                           code_link select = 0);  // that brings its records
 // A record that was found by the routine's fields has their values, which then hide nothing.
 void note_key_values(code_link object, code_link values);
 

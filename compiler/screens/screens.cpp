@@ -202,8 +202,11 @@ void doscreen() {
     const code_link routine = header.routine = open_routine(name, unit.kind);
     open_local_fields(routine);
     if (!read_routine_header(header)) return;  // its statements are still compiled, for their errors
-    if (const code_link primary = get_code(routine, screen_rec::s_primary))
-        warn_of_hidden_fields(primary, record_use::selected);
+    if (const code_link primary = get_code(routine, screen_rec::s_primary)) {
+        const bool makes_records = obj_modes & object_rec::inserts;  // which no WHERE has chosen
+        warn_of_hidden_fields(primary, record_use::selected,
+                              makes_records ? 0 : get_code(routine, screen_rec::s_select));
+    }
     proclevel = 0;
     sections(routine, unit.kind, unit.end);
     resolve_refreshes();

@@ -205,6 +205,12 @@ static bool always_equals(code_link column, code_link own) {
            field_of(get_code(value, op_column_operands::item)) == own;
 }
 
+bool select_gives_value_of(code_link select, code_link own) {
+    return std::ranges::any_of(items_of(select), [own](code_link item) {
+        return is_stored(item) && column_name(item) == name_of_field(own) && always_equals(item, own);
+    });
+}
+
 // In the sections the name is the routine's field. Where the SELECT gives that a value, or takes its value by
 // the name alone, it is meant.
 void warn_of_hidden_columns() {

@@ -19,6 +19,8 @@ extern std::int32_t aggr_context;
 void conv_primary();                          // starts the SELECT that reads a screen's PRIMARY object
 bool conv_primary_when(bool with_condition);  // false when there is no such SELECT
 void finish_conv_primary();
+// Whether all rows have the value of the routine's field in the column of its name.
+bool select_gives_value_of(code_link select, code_link own);
 
 // For the expressions of the current SELECT.
 int put_sel_field(

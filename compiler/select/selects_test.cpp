@@ -221,6 +221,13 @@ TEST(selects, tell_columns_from_the_routines_fields_of_their_names) {
             result)
             << statement;
     const std::string screen = definitions + "SCREEN s PARAMETERS qty PIC 99 PRIMARY ord WHERE ";
+    const std::string unseen = "The sections see the routine's field";
+    for (const auto& [clauses, warns] : {std::pair("qty = :qty ALLOW search correct", false),
+                                         {"qty = :qty ALLOW search entry", true},
+                                         {"qty > :qty ALLOW search", true}})
+        EXPECT_EQ(messages_of(screen + clauses + " DETAIL END-SCREEN").find(unseen) != std::string::npos,
+                  warns)
+            << clauses;
     EXPECT_NE(messages_of(screen + "qty = 2 DETAIL END-SCREEN").find(hidden), std::string::npos);
     const test_source source(screen + "ono > qty DETAIL END-SCREEN");
     EXPECT_EQ(described(get_code(find_routine(source, "s"), screen_rec::s_select)),
