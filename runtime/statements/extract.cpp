@@ -20,6 +20,7 @@
 #include "runtime/statements/get_position.h"
 #include "runtime/statements/loop_result.h"
 #include "runtime/statements/statements.h"
+#include "runtime/statements/typed_values.h"
 
 namespace {
 
@@ -248,7 +249,9 @@ static walk_stop finish_groups(extraction& run) {
 
 walk_stop extract(op_link record) {
     io_op_description = "EXTRACT";
+    row_keeper typed;
     extraction run(record);
+    if ((run.before | run.after | run.detail) != 0) keep_typed_values(typed, run.object);
     run.close_log();
     const bool found = find_start(run.spec);
     run.keep_current(run.processed);
@@ -266,7 +269,8 @@ walk_stop extract(op_link record) {
         }
     }
     if (run.read_failed) ioerror("EXTRACT (GET)", &run.object, -1);
-    if (run.any_record) return finish_groups(run);
-    run.make_current(run.at_start);  // positioning has put the key into the fields
-    return walk_ended;
+    const walk_stop result = run.any_record ? finish_groups(run) : walk_ended;
+    if (!run.any_record) run.make_current(run.at_start);  // positioning has put the key into the fields
+    typed.put_back();
+    return result;
 }

@@ -7,6 +7,7 @@
 #include "runtime/select/select.h"
 #include "runtime/statements/loop_result.h"
 #include "runtime/statements/statements.h"
+#include "runtime/statements/typed_values.h"
 
 namespace {
 
@@ -118,8 +119,12 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
 
 walk_stop select_loop(op_link select, op_link detail, op_link before, op_link after) {
     io_op_description = "SELECT";
+    row_keeper typed;
     row_loop loop(select);
     if (!loop.selection) return backed_out;  // of its sort
+    const bool has_sections = (detail | before | after) != 0;
+    for (const sel_object* const object : loop.selection->objects)
+        if (has_sections && object->whole_record && keep_typed_values(typed, *object->info)) break;
     loop.watch(before);
     loop.watch(after);
     if ((before | after) != 0) {
@@ -135,5 +140,6 @@ walk_stop select_loop(op_link select, op_link detail, op_link before, op_link af
     }
     if (!any_row) return walk_ended;
     const walk_stop result = loop.end_groups(after, true);
+    typed.put_back();
     return step_after(result) == loop_step::leave ? result : walk_ended;
 }

@@ -165,6 +165,29 @@ TEST(modes, change_the_record_that_the_user_sees_whatever_the_program_reads) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 new       5\n 50 town50    5\n");
 }
 
+TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {
+    const std::string reads = R"(
+        IF town = "as10"
+            EXTRACT cust KEY IS 10 SET seen = town BREAK END-EXTRACT
+            SET code = 40
+        END-IF
+        SET worth = 0
+        EXTRACT twins SET worth += credit END-EXTRACT
+        EXTRACT cust AFTER town SET worth += credit END-EXTRACT
+        SELECT * FROM cust DETAIL SET worth += credit END-SELECT
+        DISPLAY worth @ 5,10 )";
+    const customers shop(
+        3, "OBJECT twins LIKE cust FIELD worth PIC 9999 seen PIC X(8) " + form("", reads + asks));
+    terminal user = shop.start();
+    press(user, "", "45");
+    press(user, "e15\rnew\r7\ry\r15\ras10\r7\ry\r", "Code?");
+    press(user, cancel, "Enter values");
+    press(user, "f20\rc\rother\r9\ry\r" + down, "town30");
+    leave(user);
+    EXPECT_EQ(shop.stored(),
+              " 10 town10    5\n 15 new       7\n 20 other     9\n 30 town30    5\n 40 town10    5\n");
+}
+
 TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     const customers shop(4, "FIELD least PIC 999 MODE lowest PROMPT \"Least\" PERFORM ask " +
                                 form("WHERE code >= :least ALLOW search remove lowest", R"(

@@ -1,0 +1,10 @@
+// What the user has typed on a screen, while its program goes through the screen's file: the records that a
+// loop reads come into the same fields. A loop that runs to its end gives back what he has typed. One without
+// statements, or that a BREAK ends, is a look-up: the fields keep what it has found.
+#pragma once
+
+#include "dbaccess/object_info.h"
+#include "runtime/select/row_keeper.h"
+
+// Begins with `typed` where the loop reads the record that a step of a screen is about; else false.
+bool keep_typed_values(row_keeper& typed, const object_info& read);
