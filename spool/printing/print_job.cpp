@@ -7,7 +7,9 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <list>
+#include <thread>
 #include <utility>
 
 #include "curses/pass_through.h"
@@ -100,10 +102,22 @@ static bool create_print_file(print_pc& job) {
     return job.output || failed("Can't create", job.path);
 }
 
+// A pipe waits for its reader, but no longer than a printer that is in use: the program may hold locks.
+static file_descriptor open_for_job(const std::string& path, int flags) {
+    constexpr int checks = 5;
+    std::error_code ignored;
+    if (!std::filesystem::is_fifo(path, ignored)) return file_descriptor(path, flags);
+    file_descriptor pipe;
+    for (int i = 0; !(pipe = file_descriptor(path, flags | O_NONBLOCK)) && errno == ENXIO && i < checks; ++i)
+        std::this_thread::sleep_for(device_lock_pause);
+    if (pipe) fcntl(pipe.get(), F_SETFL, flags);
+    return pipe;
+}
+
 // No colleague's link leads what is printed into a file of its user's. A pipe may well be somebody else's: a
 // spooler's.
 static bool open_to_add(print_pc& job, int flags) {
-    job.output = file_descriptor(job.path, O_WRONLY | O_APPEND | O_NOCTTY | flags);
+    job.output = open_for_job(job.path, O_WRONLY | O_APPEND | O_NOCTTY | flags);
     if (!job.output || is_rightly_named(job.output.get(), job.path)) return static_cast<bool>(job.output);
     job.output.close();
     errno = EACCES;

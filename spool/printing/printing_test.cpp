@@ -135,7 +135,10 @@ TEST_F(printing, printers_that_cant_be_used_say_why) {
         {"p", "dev=no/paper, lock=lock", "Can't open printer device 'no/paper' (errno=2)"},
         {"p", "dev=paper, lock=no/lock", "Can't create printer lock file 'no/lock' (errno=2)"},
         {"p", "dev=slave", "Can't open printer device 'slave' (errno=19)"},
+        {"p", "dev=unread", "Can't open printer device 'unread' (errno=6)"},
     };
+    const scoped_value pause(device_lock_pause, std::chrono::milliseconds(1));
+    ASSERT_EQ(mkfifo("unread", 0600), 0);
     for (const auto& [name, printer, message] : cases) {
         define(printer, "");
         EXPECT_EQ(print_set(name, 0, 0), -1);
@@ -214,6 +217,18 @@ TEST_F(printing, the_only_copy_is_kept_when_the_spooler_fails) {
             EXPECT_EQ(messages.back() == "The report is kept in '" + file + "'", only_copy);
             EXPECT_EQ(fs::remove(file), only_copy);
         }
+}
+
+TEST_F(printing, the_usual_spooler_gets_five_minutes) {
+    write_script("bin/timeout", "echo \"$1 $2 $3\" > words; exit 124");
+    define("sysname=q", "");
+    const std::string path = getenv("PATH");
+    setenv("PATH", ("bin:" + path).c_str(), 1);
+    ASSERT_EQ(print_set("p", 0, 0), 0);
+    EXPECT_EQ(print_end(1), -1);
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_EQ(messages, std::vector{"Error printing file (status 124)"s});
+    EXPECT_EQ(contents("words"), "--foreground 300 lp\n");
 }
 
 TEST_F(printing, the_first_job_records_the_stationery_and_a_batch_run_leaves_it) {

@@ -32,6 +32,12 @@ void show_printing_error(int wait_status) {
     format_message2("Error printing file (status %d)", shell_status(wait_status));
 }
 
+// The usual one only puts a copy into the queue. Others may print by themselves, for hours.
+static arg_vector with_limit(arg_vector words, std::string_view command) {
+    if (command == default_spooler) words.insert(words.begin(), {"timeout", "--foreground", "300"});
+    return words;
+}
+
 bool run_spooler(const print_pc& job, int copies) {
     const arg_vector words = spooler_arguments(
         *job.printer.lpr, {*job.printer.sysname, job.path, std::to_string(std::max(copies, 1))});
@@ -40,7 +46,8 @@ bool run_spooler(const print_pc& job, int copies) {
         return false;
     }
     if (main_win) tmp_end_disp_int();
-    const int status = fexecw(words[0], words);
+    const arg_vector limited = with_limit(words, *job.printer.lpr);
+    const int status = fexecw(limited[0], limited);
     if (status == -1) {
         format_message2("Can't run line printer spooler '%s'", words[0].c_str());
     } else if (status != 0) {
