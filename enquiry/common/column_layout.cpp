@@ -83,6 +83,11 @@ column_spacing space_columns(std::span<const int> widths, int line_width) {
     return {gap, spare - gap * (count + 1), too_wide};
 }
 
+int first_position(column_spacing spacing, bool is_summed, int margin) {
+    const bool has_blanks = spacing.remainder > 0 || (spacing.remainder == 0 && is_summed);
+    return has_blanks ? spacing.gap : margin;
+}
+
 std::vector<int> column_positions(std::span<const int> widths, column_spacing spacing, int first) {
     std::vector<int> positions;
     for (const int width : widths) {

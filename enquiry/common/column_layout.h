@@ -28,5 +28,7 @@ struct column_spacing {
 };
 column_spacing space_columns(std::span<const int> widths, int line_width);
 
+// Where the first column starts: `margin` is the line's first place. Its sums may need the blanks before it.
+int first_position(column_spacing spacing, bool is_summed, int margin);
 // Where each column starts when the first one starts at `first`.
 std::vector<int> column_positions(std::span<const int> widths, column_spacing spacing, int first);

@@ -45,6 +45,11 @@ static void fold_title(list_column& column) {
         section.heading_line_count, section.title_line_count + static_cast<int>(column.titles.size()));
 }
 
+// Its sums do, when they have more digits than a value.
+static bool takes_room(const list_column& column) {
+    return (column.totalled || column.subtotalled) && column.shown.edit_mask.empty();
+}
+
 static void calcspace() {
     std::vector<int> widths = column_widths();
     const int packed = std::accumulate(widths.begin(), widths.end(), static_cast<int>(widths.size()));
@@ -63,7 +68,8 @@ static void calcspace() {
         warn_msg(text_of(list_text::line_truncated));
         if (generator.on_screen()) press_return(std_win);
     }
-    const int first = section.no_headings || spacing.remainder <= 0 ? 0 : spacing.gap;
+    const bool is_summed = !section.order.empty() && takes_room(*section.order.front());
+    const int first = section.no_headings ? 0 : first_position(spacing, is_summed, 0);
     const std::vector<int> positions = column_positions(widths, spacing, first);
     for (std::size_t i = 0; i < positions.size(); ++i) section.order[i]->position = positions[i];
 }

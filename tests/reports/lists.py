@@ -172,6 +172,7 @@ class Lists(unittest.TestCase):
     def test_a_sum_with_more_digits_than_its_column_is_whole_where_there_is_room(self):
         grown = extract([alpha('area', 5), number('qty', 4)], [('north', 9000)] * 3)
         for section, last_line in [('total qty', '27000'), ('subtotal qty with breaks area', '27000'),
+                                   ('suppress area report width 20 total qty', '27000'),
                                    ('suppress qty total qty', 'Total qty = 27000'), ('report width 10 total qty', '3E+4')]:
             with self.subTest(section):
                 self.assertEqual(self.body(section, grown).split('/')[-1], last_line)

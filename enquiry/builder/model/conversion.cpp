@@ -126,8 +126,12 @@ static std::vector<column> lay_out(int width) {
         widths.push_back(std::max(added.size, title_width(added.title)));
     }
     const column_spacing spacing = space_columns(widths, width);
+    const auto takes_room = [](const enq_field& field) {
+        return (field.total || field.subtotal) && field.picture.empty();
+    };
+    const bool is_summed = !columns.empty() && takes_room(*columns.front().field);
     const std::vector<int> positions =
-        column_positions(widths, spacing, spacing.remainder > 0 ? spacing.gap : 1);
+        column_positions(widths, spacing, first_position(spacing, is_summed, 1));
     for (std::size_t i = 0; i < columns.size(); ++i) columns[i].position = positions[i];
     return columns;
 }
@@ -286,11 +290,11 @@ std::string report_source::group_head(std::string head, const group& keys) const
     return head + '\n';
 }
 
+// The unique fields of a list are blank only as long as all of them repeat.
 std::string report_source::wr_before(const group& keys) {
     std::string text = group_head("before", keys);
+    if (keys.size() == 1 && keys.front()->unique) text += set_all(&enq_field::unique, unique_kind, "1");
     for (const enq_field& field : enq.fields) {
-        if (field.unique && keys == group{&field})
-            text += "\tset " + companion(unique_kind, field) + " = 1\n";
         if (ends_subtotal(keys, field)) text += "\tset " + companion(subtotal_kind, field) + " = 0\n";
     }
     return text + (keys == group_of(enq.newpage) ? "\tpage\n" : "");

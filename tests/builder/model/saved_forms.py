@@ -158,6 +158,9 @@ with open_shop():
     expect(LIST, rewritten([LIST], 'convert')[0][0], REPORT)
     (report,), _ = rewritten([COLLIDING], 'convert')
     expect(COLLIDING, [line.split()[1] for line in report.splitlines() if line.startswith('field ')], NUMBERED)
+    together = 'select cust nr from items ' + LST + 'unique cust nr'
+    (report,), _ = rewritten([together], 'convert')
+    expect(together, report.split('before nr')[0].count(' = 1'), 2)
     run('zorsql', '-h', 'page.html', 'e0')
     too_wide = NR + 'report width is 400'
     expect(too_wide, rewritten([too_wide], 'convert')[0][0], too_wide)
