@@ -2,6 +2,7 @@
 
 #include "runtime/dispatch.h"
 #include "runtime/expressions.h"
+#include "runtime/program/errors.h"
 #include "runtime/program/signals.h"
 #include "runtime/program/text_items.h"
 #include "runtime/screens/lists/list_ends.h"
@@ -25,6 +26,7 @@ void install_select_hooks() {
     sel_hooks.pos_at_start = [] { pos_at_start(scr->routine, true); };
     sel_hooks.evaluate = evaluate_onto_stack;
     sel_hooks.holds = condition_holds;
+    sel_hooks.divided_by_zero = report_zero_division;
     sel_hooks.field_addr = field_addr;
     sel_hooks.field_places = field_places;
     sel_hooks.copyout = copyout;

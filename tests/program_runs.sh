@@ -54,6 +54,31 @@ for values in '107,02 abc 1/1/20 2/2/20' '1.5 abc 1/1/20 31/2/20' '-1.5 abc 1/1/
     run -b values $values
     check "parameters $values" "$status $(grep -c '^Value out of range for field: ' <<< "$output")" '255 1'
 done
+# A clerk's SELECT goes on only where no row that comes was divided by zero.
+program shares <<'END'
+OBJECT lots TYPE MEMORY FILE "lots" RECORD lot PIC 9 parts PIC 9 END-RECORD KEY IS lot
+FIELD n PIC 9  share PIC 9.9
+PROCEDURE main PARAMETERS way PIC 9
+  OPEN lots CREATE
+  FOR n = 0 TO 2 SET lot = n + 1 SET parts = n INSERT lots END-FOR
+  SET n = 0 SET share = 6 / n - 6 % n
+  SELECT lot, share = 6 / parts FROM lots WHERE parts > 0 AND share < 9 DETAIL MESSAGE str(share) END-SELECT
+  SELECT n = SUM(if-then-else(parts = 0, 0, 6 % parts)) FROM lots DETAIL MESSAGE str(n) END-SELECT
+  SWITCH way
+    CASE 1 SELECT lot, share = 6 / parts FROM lots DETAIL MESSAGE "row" END-SELECT
+    CASE 2 SELECT lot, share = 6 % parts FROM lots WHERE share > 9 DETAIL MESSAGE "row" END-SELECT
+    CASE 3 SELECT share = SUM(6 / parts) FROM lots DETAIL MESSAGE "row" END-SELECT
+    CASE 4 SELECT lot FROM lots WHERE 6 / parts > 9 DETAIL MESSAGE "row" END-SELECT
+    CASE 5 SELECT parts, share = 6 / MAX(parts) FROM lots GROUP BY parts DETAIL MESSAGE "row" END-SELECT
+  END-SWITCH
+END-PROCEDURE
+END
+for way in 0 1 2 3 4 5; do
+    run -b -s 5 shares $way
+    check "a division by zero in SELECT $way" "$status $(head -n 4 <<< "$output" | tr '\n' '|')" \
+        "$([ $way = 0 ] && echo '0 6|3|0|' || echo '255 6|3|0|***  ZERO DIVIDE  ***|')"
+done
+
 program settled <<'END'
 PROCEDURE main PARAMETERS paid TYPE BOOLEAN MESSAGE "paid " str(paid) END-PROCEDURE
 END

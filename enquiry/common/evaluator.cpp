@@ -53,9 +53,10 @@ static void push_literal(code_link op) {
 
 // What is divided by zero is no number: it shows as question marks, so does each sum that it goes into, and
 // no comparison with it is true.
+template <void (&operation)()>
 static void divide_or_mark() {
     const bool by_zero = sp > 0 && stack[sp].number == 0;
-    divide();
+    operation();
     if (by_zero) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
 }
 
@@ -75,10 +76,10 @@ void run_chain(code_link chain) {
             case op_and: op = skip_op(op, true); break;  // reached only when nothing before it has decided
             case op_or: op = skip_op(op, false); break;
             case op_multiply: mul(); break;
-            case op_divide: divide_or_mark(); break;
+            case op_divide: divide_or_mark<divide>(); break;
             case op_add: add(); break;
             case op_subtract: sub(); break;
-            case op_remainder: rem(); break;
+            case op_remainder: divide_or_mark<rem>(); break;
             case op_negate: neg(); break;
             case op_push_literal:
             case op_push_field_ref: push_literal(op); break;
@@ -128,8 +129,8 @@ std::optional<stack_operation> assignment_operation(word_id id) {
         case kw_plus_assign: return add;
         case kw_minus_assign: return sub;
         case kw_star_assign: return mul;
-        case kw_slash_assign: return divide_or_mark;
-        case kw_percent_assign: return rem;
+        case kw_slash_assign: return divide_or_mark<divide>;
+        case kw_percent_assign: return divide_or_mark<rem>;
         default: return std::nullopt;
     }
 }

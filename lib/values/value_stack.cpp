@@ -54,16 +54,21 @@ void store(std::uint8_t* field, field_desc desc, column_type type) {
     std::memset(field + length, padding, desc - length);
 }
 
+static void check_divisor(double divisor) {
+    if (divisor == 0.0 && zero_div_proc) zero_div_proc();
+}
+
 void divide() {
     const int left = pop_right_operand();
     const double divisor = stack[left + 1].number;
-    if (divisor == 0.0 && zero_div_proc) zero_div_proc();
+    check_divisor(divisor);
     replace_operands(left, divisor == 0.0 ? stack[left].number : stack[left].number / divisor);
 }
 
 void rem() {
     const int left = pop_right_operand();
     const double dividend = stack[left].number, divisor = std::fabs(stack[left + 1].number);
+    check_divisor(divisor);
     double rest = divisor == 0.0 ? dividend : std::fmod(dividend, divisor);
     // A rest that equals the divisor but for rounding is none: 0.3 holds 0.1 three times.
     if (rest == 0 || std::fabs(divisor - std::fabs(rest)) < decimal_error(std::fabs(dividend))) rest = 0;

@@ -97,11 +97,13 @@ TEST_F(value_stack, remainders_have_the_sign_of_the_dividend) {
 TEST_F(value_stack, division_by_zero_is_reported_and_leaves_the_dividend) {
     static int reports = 0;
     zero_div_proc = [] { ++reports; };
-    push_number(5);
-    push_number(0);
-    divide();
-    EXPECT_EQ(stack[0].number, 5);
-    EXPECT_EQ(reports, 1);
+    for (void (*operation)() : {+[] { divide(); }, +[] { rem(); }}) {
+        push_number(5);
+        push_number(0);
+        operation();
+        EXPECT_EQ(stack[sp--].number, 5);
+    }
+    EXPECT_EQ(reports, 2);
     zero_div_proc = nullptr;
 }
 

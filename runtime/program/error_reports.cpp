@@ -257,10 +257,13 @@ void log_abort(std::string_view text) {
     end_report();
 }
 
-void zero_div_error() {
-    if (!_zor_trap_errors) return;
+void report_zero_division() {
     begin_report("***  ZERO DIVIDE  ***");
     end_report();
+}
+
+void zero_div_error() {
+    if (_zor_trap_errors) report_zero_division();
 }
 
 void report_signal(int signal_number, const char* description) {

@@ -11,6 +11,7 @@
 
 [[noreturn]] void suberror(op_link field, long subscript);
 [[noreturn]] void log_abort(std::string_view message);
+[[noreturn]] void report_zero_division();
 void zero_div_error();  // reports only when the installation traps errors, else the division goes on
 
 [[noreturn]] void report_signal(int signal_number, const char* description);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "dbaccess/dbaccess.h"
+#include "lib/scoped_value.h"
 #include "lib/table/table_view.h"
 #include "runtime/select/select.h"
 
@@ -77,7 +78,12 @@ void continue_from_record(sel_state& select);  // the next fetch reads on from t
 // rows.cpp
 void push_value(const plain_value& value);
 void compute_columns(sel_state& select, bool of_group);
-bool condition_is_met(std::uint32_t condition);  // 0 is none
+bool row_passes(const sel_state& select, std::uint32_t condition);  // 0 is none
+// For a scope a division by zero is no value that the select goes on with.
+struct division_guard {
+    explicit division_guard(const sel_state& select);
+    scoped_value<void (*)()> hook;
+};
 void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,
                    const object_field& field);
 void find_field_places(sel_state& select);

@@ -5,8 +5,9 @@
 #include "lib/values/value_stack.h"
 #include "runtime/select/engine.h"
 
-static void proc_aggr(sel_aggr& aggregate) {
+static void proc_aggr(const sel_state& select, sel_aggr& aggregate) {
     if (!aggregate.value.needs_value()) return void(++aggregate.value.count);
+    const division_guard guard(select);
     sel_hooks.evaluate(aggregate.argument);
     aggregate.value.add();
 }
@@ -23,8 +24,8 @@ static void for_chain(sel_state& select, std::uint32_t first, Use use) {
 
 void sel_proc_aggr(sel_state* select, std::uint32_t aggregates, bool behind_sections) {
     curr_sh = select;
-    for_chain(*select, aggregates, [behind_sections](sel_aggr& aggregate) {
-        if (aggregate.of_program == behind_sections) proc_aggr(aggregate);
+    for_chain(*select, aggregates, [=](sel_aggr& aggregate) {
+        if (aggregate.of_program == behind_sections) proc_aggr(*select, aggregate);
     });
 }
 
@@ -55,7 +56,7 @@ static int read_group(sel_state& select, bool forwards, row_source source) {
     select.row = select.joined_row.data();
     for (;;) {
         for (sel_aggr& aggregate : select.aggregates)
-            if (aggregate.of_group) proc_aggr(aggregate);
+            if (aggregate.of_group) proc_aggr(select, aggregate);
         std::ranges::copy(select.joined_row, select.group_row.begin());
         for (sel_object* const object : select.objects) object->row_record = object->loop.rowid;
         if (source(select, forwards) != 0) {
@@ -75,7 +76,7 @@ int group_fetch(sel_state& select, bool forwards, row_source source) {
         if (read_group(select, forwards, source) != 0) return -1;
         select.row = select.group_row.data();
         compute_columns(select, true);
-        if (condition_is_met(select.having)) return 0;
+        if (row_passes(select, select.having)) return 0;
     }
     return io_fail(ISERR_END);
 }

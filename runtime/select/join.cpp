@@ -200,7 +200,7 @@ static void begin_join(sel_state& select) {
 static bool row_qualifies(sel_state& select) {
     const scoped_value joining(select.joining, true);
     compute_columns(select, false);
-    if (!condition_is_met(select.where)) return false;
+    if (!row_passes(select, select.where)) return false;
     if (!select.has(sel_rowid_mode)) return true;
     object_info& object = *first_object(select).info;
     if (rowid_is_null(object.rowid)) get_rowid(object);

@@ -1,6 +1,7 @@
 // The row of a select and the program: expressions that read it or compute columns of it, and its way into
 // the program's fields.
 #include <cstring>
+#include <utility>
 
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
@@ -20,21 +21,34 @@ void convert_value(const std::uint8_t* from, const object_field& form, std::uint
 
 // --- expressions
 
+static bool is_by_zero;  // the division that is being computed
+
+// All are computed before the conditions, which may leave the row out just for its divisor. So a division by
+// zero counts where the column is read, or its row comes.
 void compute_columns(sel_state& select, bool of_group) {
     const scoped_value computing(select.computing, true);
-    for (const sel_item* const item : select.computed) {
+    const scoped_value noting(zero_div_proc, [] { is_by_zero = true; });
+    for (sel_item* const item : select.computed) {
         if (item->has(item_flag::uses_aggregate) != of_group) continue;
         sp = -1;
+        is_by_zero = false;
         sel_hooks.evaluate(item->expression);
+        item->is_by_zero = is_by_zero;
         const auto store_column = sel_hooks.store_column ? sel_hooks.store_column : store;
         store_column(select.row + item->place, item->field.desc, item->field.type);
     }
 }
 
-bool condition_is_met(std::uint32_t condition) {
-    if (condition == 0) return true;
+division_guard::division_guard(const sel_state& select)
+    : hook(zero_div_proc, select.has(sel_of_screen) ? zero_div_proc : sel_hooks.divided_by_zero) {}
+
+bool row_passes(const sel_state& select, std::uint32_t condition) {
+    const division_guard guard(select);
     const scoped_value order(def_cmp_collate, std::uint32_t{cmp_collating});
-    return sel_hooks.holds(condition);
+    const bool passes = condition == 0 || sel_hooks.holds(condition);
+    for (sel_item* const item : select.computed)
+        if (std::exchange(item->is_by_zero, false) && passes && zero_div_proc) zero_div_proc();
+    return passes;
 }
 
 static sel_item& current_item(std::uint32_t record) {
@@ -65,6 +79,7 @@ void push_sel_field(std::uint32_t record, std::uint32_t subscript) {
     sel_item& item = current_item(record);
     if (curr_sh->joining && item.object && item.object->is_null && item.sought && subscript == 0)
         return push_value(*item.sought);
+    if (item.is_by_zero && zero_div_proc) zero_div_proc();
     std::uint8_t* value = value_of(item);
     if (subscript != 0) value = sel_hooks.field_addr(value, item.field.field, subscript, item.host_object);
     pushfld(value, item.field.desc, item.field.type);

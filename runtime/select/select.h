@@ -19,6 +19,8 @@
 struct select_hooks {
     void (*evaluate)(std::uint32_t chain) = nullptr;  // leaves the chain's value on the value stack
     bool (*holds)(std::uint32_t condition) = nullptr;
+    // For a row that comes, or to find out whether it does. Screens go on as the program's statements do.
+    void (*divided_by_zero)() = [] {};
     // An element of a field: in `base`, or without one in the program's storage. `subscript` is a chain and
     // `object` the object_rec that the field is named through; both may be 0.
     std::uint8_t* (*field_addr)(std::uint8_t* base, std::uint32_t field, std::uint32_t subscript,

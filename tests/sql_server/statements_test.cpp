@@ -27,6 +27,7 @@ TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
         {"select sum_array(cu_sales, 1, 12) s, cu_since d from custs order by d", "-4|31046; 12.5|45349",
          "s d"},
         {"select pay_sum * pay_sum as p from wages where cu_no = 2 or pay_sum < 0", "25", "p"},
+        {"select pay_sum / (cu_no - 1) as p from wages where cu_no > 1", "5", "p"},
         {"select * from wages order by pay_sum for update", "2|5; 1|999999999999", "cu_no pay_sum"},
         {"select cu_name, o.or_no from {oj custs c left outer join orders o on c.cu_no = o.cu_no} where "
          "o.or_no = 10",
@@ -75,6 +76,8 @@ TEST_F(sql_server, answers_an_error_and_goes_on) {
         {"select cu_sales[cu_no - 1] from custs", "Subscripting error - cu-sales[0]"},
         {"select sleep(100) from custs", "Function unknown - code = 80"},
         {"select pay_sum * pay_sum as p from wages", "Value too large for column - p"},
+        {"select pay_sum / (cu_no - 1) as p from wages", "Division by zero"},
+        {"select cu_no from wages where pay_sum % (cu_no - 1) = 0", "Division by zero"},
         {"select cu_no from custs union select pay_sum from wages", "Value too large for column - cu_no"},
     };
     const auto ann = log_in();
