@@ -33,3 +33,13 @@ std::optional<std::string> settled_contents(const std::string& path, std::chrono
     if (file) wait_for_lock([&] { return flock(file.get(), LOCK_SH | LOCK_NB); }, patience);
     return contents_of(file);
 }
+
+std::optional<std::string> secret_contents(const std::string& path, uid_t owner) {
+    const file_descriptor file(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    struct stat status {};
+    if (file && fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == owner &&
+        (status.st_mode & (S_IRWXG | S_IRWXO)) == 0)
+        return contents_of(file);
+    if (file) errno = EPERM;
+    return std::nullopt;
+}

@@ -1,6 +1,8 @@
 // Small files, read at once.
 #pragma once
 
+#include <sys/types.h>
+
 #include <chrono>
 #include <optional>
 #include <string>
@@ -14,3 +16,6 @@ std::optional<std::string> file_contents(const std::string& path);
 // is.
 std::optional<std::string> settled_contents(
     const std::string& path, std::chrono::milliseconds patience = std::chrono::milliseconds(100));
+
+// The same of a file that only this owner can read or write, and that is no link; EPERM for any other.
+std::optional<std::string> secret_contents(const std::string& path, uid_t owner);

@@ -1,11 +1,8 @@
 #include "dbaccess/remote/server_proof.h"
 
 #include <arpa/inet.h>
-#include <fcntl.h>
 #include <openssl/crypto.h>
 #include <openssl/hmac.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <array>
 #include <charconv>
@@ -13,28 +10,13 @@
 #include <span>
 #include <sstream>
 
-#include "lib/descriptor.h"
+#include "lib/file_contents.h"
 #include "lib/text.h"
 
 constexpr std::size_t shortest_key = 32;
 
-// The file's text; empty when it is not the owner's secret.
-static std::string read_secret(const std::string& path, uid_t owner) {
-    const file_descriptor file(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-    struct stat status;
-    if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_uid != owner ||
-        (status.st_mode & (S_IRWXG | S_IRWXO)) != 0)
-        return {};
-    std::string text;
-    const auto take = [&](std::string_view block) {
-        text += block;
-        return true;
-    };
-    return read_blocks(file.get(), take) ? text : "";
-}
-
 std::string find_server_key(const std::string& path, uid_t owner, std::string_view name) {
-    std::istringstream lines(read_secret(path, owner));
+    std::istringstream lines(secret_contents(path, owner).value_or(""));
     for (std::string line; std::getline(lines, line);) {
         std::istringstream words(line);
         std::string of, key;

@@ -1,7 +1,5 @@
 // zorpwd USER: gives a registered user the password with which he logs in to the SQL server. The program has
-// no rights of its own: it serves whoever may replace lib/zoruser.
-#include <fcntl.h>
-#include <sys/stat.h>
+// no rights of its own: it serves who runs that server.
 #include <termios.h>
 #include <unistd.h>
 
@@ -9,21 +7,18 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <iostream>
 #include <stdexcept>
 
-#include "lib/new_file.h"
+#include "lib/site/password_file.h"
 #include "lib/site/passwords.h"
 #include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 [[noreturn]] static void refuse(const std::string& why) {
     throw std::runtime_error(why);
-}
-
-[[noreturn]] static void fail_to(const char* what, const std::string& path, int error) {
-    refuse(std::string("can't ") + what + " '" + path + "': " + std::strerror(error));
 }
 
 // --- the new password
@@ -57,57 +52,13 @@ static std::string read_password() {
     return password;
 }
 
-// --- the file
-
-static std::string read_users(const std::string& path, struct stat& status) {
-    const file_descriptor file(path, O_RDONLY);
-    std::string text;
-    const auto take = [&](std::string_view block) {
-        text += block;
-        return true;
-    };
-    if (!file || fstat(file.get(), &status) != 0 || !read_blocks(file.get(), take))
-        fail_to("read", path, errno);
-    return text;
-}
-
-static std::string_view find_line(std::string_view users, const std::string& user) {
-    while (!users.empty() && !user.empty()) {
-        const std::string_view line = users.substr(0, users.find('\n'));
-        if (line.substr(0, line.find(':')) == user) return line;
-        users.remove_prefix(std::min(line.size() + 1, users.size()));
-    }
-    refuse("user '" + user + "' is not registered");
-}
-
-static std::string with_password(std::string line, const std::string& stored) {
-    constexpr int fields_before = 10;
-    std::size_t start = 0;
-    for (int field = 0; field < fields_before; ++field) {
-        if (line.find(':', start) == line.npos) line += ':';
-        start = line.find(':', start) + 1;
-    }
-    return line.replace(start, line.find(':', start) - start, stored);
-}
-
 static void set_password(const std::string& user) {
     get_talven();
-    const std::string path = std::filesystem::weakly_canonical(talvenlib + "zoruser");
-    struct stat old {};
-    find_line(read_users(path, old), user);
-    const std::string stored = zor_pwd_encrypt(zor_encrypt_seed(), read_password());
-
-    umask(077);
-    new_file replacement(path);  // from here on nobody else changes a password
-    if (!replacement) fail_to("write", path, errno);
-    std::string users = read_users(path, old);
-    const std::string_view line = find_line(users, user);
-    users.replace(static_cast<std::size_t>(line.data() - users.data()), line.size(),
-                  with_password(std::string(line), stored));
-    const int file = replacement.descriptor();
-    if (fchown(file, old.st_uid, old.st_gid) != 0 || fchmod(file, old.st_mode & ALLPERMS) != 0 ||
-        !write_all(file, users) || !replacement.put_in_place())
-        fail_to("write", path, errno);
+    user_entry entry;
+    if (user.empty() || get_zor_user(user, entry) != 0) refuse("user '" + user + "' is not registered");
+    const bool is_ready = move_old_passwords() != old_passwords::failed;
+    if (!is_ready || !put_password(user, zor_pwd_encrypt(zor_encrypt_seed(), read_password())))
+        refuse("can't write '" + password_file() + "': " + std::strerror(errno));
 }
 
 int main(int count, char** arguments) {
@@ -120,7 +71,7 @@ int main(int count, char** arguments) {
         set_password(arguments[1]);
         return 0;
     } catch (const std::runtime_error& fault) {
-        std::fprintf(stderr, "zorpwd: %s\n", fault.what());
+        std::fprintf(stderr, "zorpwd: %s\n", terminal_text(fault.what()).c_str());
         return 1;
     }
 }

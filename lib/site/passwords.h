@@ -1,5 +1,5 @@
-// Users' passwords as field 11 of lib/zoruser keeps them: ten letters and digits, three of them the salt. The
-// form is weak (35 bits, made from the first 14 characters), and fixed by the files that sites have.
+// Users' passwords as password_file.h keeps them: ten letters and digits, three of them the salt. The form is
+// weak (35 bits, made from the first 14 characters), and fixed by the files that sites have.
 #pragma once
 
 #include <cstddef>

@@ -57,7 +57,7 @@ static user_entry split_entry(std::string_view line) {
     user_entry entry;
     for (std::string* field :
          {&entry.name, &entry.security, &entry.mode, &entry.default_task, &entry.comment, &entry.max_sessions,
-          &entry.group, &entry.mail_host, &entry.mail_user, &entry.flags, &entry.password}) {
+          &entry.group, &entry.mail_host, &entry.mail_user, &entry.flags}) {
         const std::size_t end = std::min(line.find(':'), line.size());
         *field = line.substr(0, end);
         line.remove_prefix(std::min(end + 1, line.size()));

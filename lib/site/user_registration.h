@@ -16,7 +16,6 @@ struct user_entry {
     std::string mail_host;
     std::string mail_user;
     std::string flags;  // rights, decimal
-    std::string password;
 };
 
 enum user_right {

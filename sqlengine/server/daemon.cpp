@@ -19,6 +19,7 @@
 #include "dbaccess/remote/sockets.h"
 #include "display/process/notices.h"
 #include "lib/program_hooks.h"
+#include "lib/site/password_file.h"
 #include "lib/site/passwords.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -217,6 +218,14 @@ static void check_dictionary() {
             tidy_up(-1);
 }
 
+static void close_old_passwords() {
+    const old_passwords found = move_old_passwords();
+    if (found == old_passwords::moved)
+        complain("all users could read the passwords in lib/zoruser: give new ones with zorpwd");
+    if (found == old_passwords::failed)
+        complain("can't keep passwords in '%s' (errno=%d)", password_file().c_str(), errno);
+}
+
 static void detach() {
     if (getuid() != 0) {
         complain("must run as super-user");
@@ -241,6 +250,7 @@ int run_odbc_server(int count, char** arguments) {
     if (stopping) stop_daemon(whoami, pid_file());
     check_dictionary();
 
+    if (getuid() == 0) close_old_passwords();
     if (!debugging) detach();
     set_ending_signals(end_at_once);
     di_install_handler(SIGSEGV, end_at_once);

@@ -11,6 +11,7 @@
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/scrambler.h"
+#include "lib/site/password_file.h"
 #include "lib/site/passwords.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -84,7 +85,11 @@ static int become_user(std::string name, int seed, std::string_view password, bo
     if (!user) return deny(name, "this machine has no such user");
     if (has_expired(*user)) return deny(name, "his account has expired");
     if (get_zor_user(name, entry) != 0) return deny(name, "he has no line in lib/zoruser");
-    if (check_odbc_password(seed, password, entry.password) != 0) return deny(name, "the password is wrong");
+    std::string stored;
+    if (!find_password(name, stored))
+        return deny(name, "only the super-user may be able to read '" + password_file() + "'");
+    if (stored.empty()) return deny(name, "zorpwd has given him no password");
+    if (check_odbc_password(seed, password, stored) != 0) return deny(name, "the password is wrong");
     user_name = name.substr(0, longest_name);
     store_zor_user_info(entry);
     const int error = become(*user);

@@ -48,7 +48,7 @@ TEST_F(sql_server, refuses_bad_command_lines) {
 }
 
 TEST_F(sql_server, answers_each_log_in_with_its_status) {
-    shell("echo bobs | zorpwd bob; echo 'eve:9:::::::::abc' >> ../lib/zoruser");
+    shell("echo bobs | zorpwd bob; echo 'eve:9' >> ../lib/zoruser; echo eve:abc >> ../lib/zordbc.passwords");
     const struct {
         std::string settings, password;
         int status, value = login_reply_value;
@@ -114,19 +114,45 @@ TEST_F(sql_server, traces_no_password_and_writes_through_no_link) {
     EXPECT_EQ(output_of("cat target; stat -c %a ../tmp/zordbc.log"), "kept\n600\n=0");
 }
 
-TEST_F(sql_server, zorpwd_changes_one_field_or_nothing) {
-    write_file("../lib/zoruser", "root:9\nan:1\nann:8:E::Ann:::::2:old:more\nbob");
-    shell("chown bob:books ../lib/zoruser && chmod 640 ../lib/zoruser && cp -L ../bin/zorpwd .");
-    const std::string before = read_file("../lib/zoruser");
+TEST_F(sql_server, zorpwd_changes_one_line_or_nothing) {
+    shell("cp -L ../bin/zorpwd .");
+    const std::string before = read_file("../lib/zordbc.passwords");
     for (const char* line : {"echo x | zorpwd eve", "echo | zorpwd ann", "printf 'a\\tb' | zorpwd ann",
-                             "printf %039d 1 | zorpwd ann", "echo x | setpriv --reuid 7002 ./zorpwd ann"}) {
+                             "printf %039d 1 | zorpwd ann", "echo x | setpriv --reuid 7002 ./zorpwd ann",
+                             "echo x | zorpwd \"$(printf '\\033]0;odd\\007')\""}) {
         const std::string output = output_of(line);
-        EXPECT_TRUE(output.starts_with("zorpwd: ") && output.ends_with("=1")) << line << output;
+        EXPECT_TRUE(output.starts_with("zorpwd: ") && output.ends_with("\n=1")) << line << output;
+        EXPECT_EQ(output.find('\033'), output.npos) << line;
     }
-    EXPECT_EQ(read_file("../lib/zoruser"), before);
-    EXPECT_EQ(output_of("echo one | zorpwd ann && printf %038d 2 | zorpwd bob && cd ../lib && "
-                        "stat -c '%U %G %a' zoruser* && sed -E 's/[[:alnum:]]{10}/*/' zoruser"),
-              "bob books 640\nroot:9\nan:1\nann:8:E::Ann:::::2:*:more\nbob::::::::::*=0");
+    EXPECT_EQ(read_file("../lib/zordbc.passwords"), before);
+    EXPECT_EQ(
+        output_of("echo one | zorpwd bob && printf %038d 2 | zorpwd ann && cd ../lib && "
+                  "stat -c '%U %a' zordbc.passwords* && sed -E 's/[[:alnum:]]{10}$/*/' zordbc.passwords"),
+        "root 600\nbob:*\nann:*\n=0");
+}
+
+// Whoever reads a stored form finds a password that fits.
+TEST_F(sql_server, keeps_the_stored_passwords_of_older_versions_from_all_users) {
+    const std::string stored = zor_pwd_encrypt(4711, ann_password), others = zor_pwd_encrypt(4711, "others");
+    const auto write_as_before = [&](const std::string& password) {
+        write_file("../lib/zoruser", "root:9\nann:8:E::Ann:::::2:" + password + ":more\nbob");
+    };
+    write_as_before(stored);
+    const std::string restart = "zordbc -s -p 27040 2> /dev/null; zordbc -p 27040";
+    ASSERT_EQ(shell("rm ../lib/zordbc.passwords; chown bob:books ../lib/zoruser; chmod 640 ../lib/zoruser"),
+              0);
+    EXPECT_EQ(output_of(restart),
+              "zordbc: all users could read the passwords in lib/zoruser: give new ones with zorpwd\r\n=0");
+    log_in();
+    EXPECT_EQ(output_of("cd ../lib; stat -c '%U %G %a' zoruser zordbc.passwords; cat zoruser"),
+              "bob books 640\nroot root 600\nroot:9\nann:8:E::Ann:::::2::more\nbob=0");
+
+    write_as_before(others);  // by bob, who would like to be ann
+    shell(restart);
+    EXPECT_EQ(sql_session().log_in("DSN=x;UID=ann", "others").status, login_denied);
+    log_in();
+    shell("chmod 640 ../lib/zordbc.passwords");
+    EXPECT_EQ(sql_session().log_in("DSN=x;UID=ann", ann_password).status, login_denied);
 }
 
 TEST(passwords, keep_their_stored_form_and_depend_on_each_character) {
