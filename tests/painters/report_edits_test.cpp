@@ -55,7 +55,7 @@ static void edit_somewhere(std::mt19937& random, page& expected) {
         else if (choice == 6)
             rep_cols(row, column, count == 1 ? 1 : -1);
         else
-            put_char(row, column, static_cast<char>('a' + choice), count);
+            put_char(row, column, std::string(1, static_cast<char>('a' + choice)), count);
         expected[row] = canvas_page()[row];
     }
     expected.resize(rows_shown);
