@@ -60,7 +60,7 @@ static std::string command_text(const std::vector<std::string>& arguments) {
     constexpr std::size_t longest = 50;
     std::string text;
     for (const std::string& argument : arguments) {
-        const std::string_view shown = printable(argument).substr(0, longest);
+        const std::string shown = printable(argument).substr(0, longest);
         if (command_column + text.size() + shown.size() > line_width) break;
         if (!shown.empty()) text.append(shown) += ' ';
     }
