@@ -12,16 +12,13 @@
 
 #include "daemons/batch/batch_files.h"
 #include "dbaccess/remote/accounts.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 constexpr char word_file[] = "word";
 constexpr std::size_t word_length = 32;
 
 constexpr std::string_view folder_mark = "KEY_";
-
-static std::string folder_of(const std::string& user, int number) {
-    return std::string(folder_mark) + user + '.' + std::to_string(number);
-}
 
 static std::string user_of_folder(const std::string& folder) {
     const std::size_t end = folder.rfind('.');
@@ -57,30 +54,32 @@ static bool make_word(const std::string& path) {
     return file && write_all(file.get(), word) && fsync(file.get()) == 0;
 }
 
-// It gets its name when it is whole. False, with EEXIST, when the name is taken.
-static bool make_folder(const std::string& folder) {
+// It gets its name when it is whole. The end of that is chance, so that nobody else can have taken it.
+static std::string make_folder(const std::string& user) {
+    constexpr std::size_t chance = 6;
     std::string made = batch_directory() + "TmpXXXXXX";
-    if (!mkdtemp(made.data())) return false;
+    if (!mkdtemp(made.data())) return {};
+    const std::string folder = std::string(folder_mark) + user + '.' + made.substr(made.size() - chance);
     const std::string path = batch_directory() + folder, word = made + '/' + word_file;
     if (make_word(word) && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) == 0)
-        return true;
+        return folder;
     const int error = errno;
     unlink(word.c_str());
     rmdir(made.c_str());
     errno = error;
-    return false;
+    return {};
 }
 
 std::string make_job_mark(const std::string& user) {
-    constexpr int most_taken_by_others = 1000;
-    for (int number = 0; number < most_taken_by_others; ++number) {
-        const std::string folder = folder_of(user, number);
-        std::string word = word_in(folder, getuid());
-        if (word.empty() && !make_folder(folder) && errno != EEXIST) return {};
-        if (word.empty()) word = word_in(folder, getuid());
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(batch_directory(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string folder = entry->path().filename();
+        const std::string word = user_of_folder(folder) == user ? word_in(folder, getuid()) : "";
         if (!word.empty()) return folder + ' ' + word;
     }
-    return {};
+    const std::string folder = make_folder(user);
+    return folder.empty() ? "" : folder + ' ' + word_in(folder, getuid());
 }
 
 bool is_job_mark_of(const std::string& mark, const std::string& user, uid_t number) {
@@ -105,7 +104,7 @@ void remove_false_marks() {
         if (owner->name == user) {
             right_ones.emplace(status.st_ino, folder);
         } else if (fchownat(place.get(), "", 0, 0, AT_EMPTY_PATH) == 0) {  // from now on it stays as it is
-            log_error("'%s' was made by '%s': removed\n", folder.c_str(), owner->name.c_str());
+            log_error("'%s' was made by '%s': removed\n", terminal_text(folder).c_str(), owner->name.c_str());
             unlinkat(place.get(), word_file, 0);
             rmdir(entry->path().c_str());
         }

@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <random>
+#include <set>
 
 #include "daemons/batch/commands.h"
 #include "lib/site/paths.h"
@@ -71,33 +74,35 @@ static bool write_control_file(const file_descriptor& file, const batch_job_file
            fchmod(file.get(), job_mode) == 0 && fsync(file.get()) == 0;
 }
 
-static bool is_taken(int number) {
-    const auto jobs = find_jobs();
-    return jobs &&
-           std::ranges::any_of(*jobs, [&](const found_job& job) { return job.name.number == number; });
+// Others can have taken any of them, and those next to it. Who finds his own taken begins at a place that
+// nobody can foresee.
+static int free_number() {
+    constexpr int numbers = 1'000'000;
+    std::set<int> taken;
+    for (const found_job& job : find_jobs().value_or(std::vector<found_job>())) taken.insert(job.name.number);
+    int number = getpid() % numbers;
+    if (taken.contains(number)) number = static_cast<int>(std::random_device()() % numbers);
+    for (int passed = 0; taken.contains(number) && passed < numbers; ++passed)
+        number = (number + 1) % numbers;
+    return number;
 }
 
-// The temporary file is named after the number, which keeps others from it until the job is there.
 static void name_new_job(const batch_job_file& job, batch_job_name& name) {
-    constexpr int attempts = 1001, numbers = 1'000'000;
-    std::string temporary;
+    std::string temporary = batch_directory() + "TmpXXXXXX";
+    const file_descriptor file(mkostemp(temporary.data(), O_CLOEXEC));
+    if (!file || !write_control_file(file, job)) {
+        if (file) unlink(temporary.c_str());
+        batch_failure("Can't create temp file '%s'\n", temporary.c_str());
+    }
+    constexpr int attempts = 100;
     int error = EEXIST;
     for (int attempt = 0; attempt < attempts && error == EEXIST; ++attempt) {
-        name.number = (getpid() + attempt) % numbers;
-        temporary = batch_directory() + "Tmp" + name.digits();
-        const file_descriptor file(temporary, O_WRONLY | O_CREAT | O_EXCL, 0600);
-        if (!file && errno == EEXIST) continue;
-        if (!file || !write_control_file(file, job)) {
-            if (file) unlink(temporary.c_str());
-            batch_failure("Can't create temp file '%s'\n", temporary.c_str());
-        }
-        if (!is_taken(name.number)) {
-            if (renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, name.path().c_str(), RENAME_NOREPLACE) == 0)
-                return;
-            error = errno;
-        }
-        unlink(temporary.c_str());
+        name.number = free_number();
+        if (renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, name.path().c_str(), RENAME_NOREPLACE) == 0)
+            return;
+        error = errno;
     }
+    unlink(temporary.c_str());
     batch_failure("Can't link '%s' to '%s' (errno=%d)\n", temporary.c_str(), name.path().c_str(), error);
 }
 

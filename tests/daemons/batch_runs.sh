@@ -50,6 +50,12 @@ check 'a stranger queues nothing' "$(eve zorbatch -q c true; echo $?)" \
 for time in 2400 1260 123 12345 1200310227 1200011327; do
     check "hold time $time" "$(ann zorbatch -q c -t $time true | head -n 1)" "Hold time of '$time' is invalid."
 done
+# Eve takes the names and numbers that a job could get next.
+eve sh -c "cd $batch && for number in \$(seq -f %06.0f $(($$ % 996000)) $(($$ % 996000 + 3000))); do
+    : > Tmp\$number; echo 4000000000 > HA1\$number; done; chmod 1600 HA1*; mkdir \$(seq -f KEY_nobody.%.0f 0 999)"
+check 'a name for each job' "$(ann zorbatch -q c true | grep -c '^Job ID')" 1
+ann sh -c "rm $batch/SA1*"
+rm -r "$batch"/Tmp* "$batch"/HA1* "$batch"/KEY_nobody.{0..999}
 check 'a time gone by' "$(ann zorbatch -q c -t 1200010120 true)" "Hold time of '1200010120' is less than current time"
 check 'a line feed' "$(ann zorbatch -q c echo $'a\nb' > /dev/null; echo $?)" 255
 check 'no daemon' "$(ann zorbatch -q c -p 2 -o log sh -c 'echo low >> order' | tail -n 1)" \
@@ -88,6 +94,7 @@ cp /bin/sleep zorbatch
 ./zorbatch 600 & stranger=$!
 printf '%10d\n' $stranger > "$batch/LOCK_D" && touch -d yesterday "$batch/LOCK_D" # of a daemon that had that id
 echo untouched > "$TALVEN/lib/roots"
+eve mkdir -m 700 "$batch/KEY_"$'\033]0;owned\nQueues stopped: say zorbatch -r\n.0'
 job="$work\n$mark\n0,42,1,\ngroups\nc\n2\nid\n-G\nPATH=/usr/bin\n"
 ann sh -c "umask 077 && printf '0\n${job/groups/stolen}' > log_with_lines_of_eves"
 eve sh -c "mv log_with_lines_of_eves $batch/SA9000006 && cd $batch && ln -s ../lib/roots error.log && printf '%10d\n' $stranger > LOCK_A && mkdir LOCK_B PID_A SA9000001 &&
@@ -102,6 +109,8 @@ check 'only groups that the owner has' "$(cat groups)" 1
 check "a colleague's file that was moved to the jobs" "$(ls stolen 2>&1)" "ls: cannot access 'stolen': No such file or directory"
 check "root's file" "$(cat "$TALVEN/lib/roots")" untouched
 check 'a foreign process' "$(kill $stranger; echo $?)" 0
+check "a folder's name in the log" "$(grep -a owned "$batch/error.log")" \
+    "'KEY_?]0;owned?Queues stopped: say zorbatch -r?.0' was made by 'daemon': removed"
 check 'false jobs are logged' "$(grep -c A900000 "$batch/error.log")" 5
 ln "$batch/error.log" backup # the log goes on
 check 'a second daemon' "$(zorbatch -d 0)" $'Daemon already present for batch 0\r\nNo batch queues activated - aborting\r'

@@ -717,15 +717,15 @@ TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
     // him.
     site().as(
         "ann",
-        R"(cat ../batch/SA1* > job 2> ~/out; mkdir -m 700 ../batch/KEY_carl.7; cp ../batch/KEY_ann.0/word ../batch/KEY_carl.7
-        for folder in KEY_ann.0 KEY_carl.7; do sed "s/KEY_ann.0/$folder/; s/^USER_IS=.*/USER_IS=forged/" job > $folder
-        chmod 1600 $folder; done; rm job; mkdir -m 700 KEY_carl.8; cp KEY_carl.7 KEY_carl.8/job)");
+        R"(cat ../batch/SA1* > job 2> ~/out; mkdir -m 700 ../batch/KEY_carl.7; cp ../batch/KEY_ann.*/word ../batch/KEY_carl.7
+        sed 's/^USER_IS=.*/USER_IS=forged/' job > KEY_ann.0; sed 's/^KEY_ann[^ ]*/KEY_carl.7/' KEY_ann.0 > KEY_carl.7
+        chmod 1600 KEY_*; rm job; mkdir -m 700 KEY_carl.8; cp KEY_carl.7 KEY_carl.8/job)");
     site().run("chown -R carl .");
     site().as("ann",
               "mv KEY_ann.0 ../batch/SA9000777; mv KEY_carl.7 ../batch/SA9000778; ! mv KEY_carl.8 ../batch "
               "2> ~/out");
     // Or she gets ready for whoever has her number after her.
-    site().as("ann", "mkdir -m 700 ../batch/KEY_rose.0; cp ../batch/KEY_ann.0/word ../batch/KEY_rose.0");
+    site().as("ann", "mkdir -m 700 ../batch/KEY_rose.0; cp ../batch/KEY_ann.*/word ../batch/KEY_rose.0");
     // Bob's number is somebody else's by now, and ann has left.
     site().run(
         R"(sed s/^bob:/rob:/ /etc/passwd > ../changed; cat ../changed > /etc/passwd; echo rob:5 >> ../lib/zoruser
