@@ -4,6 +4,7 @@
 #include <grp.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <pwd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -42,11 +43,28 @@ bool belongs_to(uid_t user, gid_t group, bool if_unknown) {
     return known ? std::ranges::count(groups_of(*known), group) > 0 : if_unknown;
 }
 
+// The list of a group doesn't have those whose first one it is. Where the accounts can't be listed, as in
+// some directories, this user's is missing, too.
+static bool is_first_group_of_others(gid_t number, uid_t user) {
+    bool has_others = false, is_listed = false;
+    setpwent();
+    while (const passwd* const one = getpwent()) {
+        is_listed |= one->pw_uid == user;
+        has_others |= one->pw_uid != user && one->pw_gid == number;
+    }
+    endpwent();
+    return has_others || !is_listed;
+}
+
 std::optional<uid_t> only_member(gid_t number) {
     const group* const found = getgrgid(number);
-    if (!found || *found->gr_mem) return std::nullopt;
-    const std::optional<account> same_name = find_account(std::string(found->gr_name));
-    return same_name && same_name->group == number ? std::optional(same_name->user) : std::nullopt;
+    if (!found) return std::nullopt;
+    const std::string name = found->gr_name;
+    for (char** member = found->gr_mem; *member; ++member)
+        if (*member != name) return std::nullopt;
+    const std::optional<account> same_name = find_account(name);
+    if (!same_name || is_first_group_of_others(number, same_name->user)) return std::nullopt;
+    return same_name->user;
 }
 
 static bool user_is_allowed(const access_grants& grants, uid_t user) {

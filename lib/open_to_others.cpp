@@ -1,7 +1,5 @@
 #include "lib/open_to_others.h"
 
-#include <grp.h>
-#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,20 +11,10 @@
 
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
-static bool find_others(gid_t number) {
-    const passwd* const user = getpwuid(geteuid());
-    const std::string name = user ? user->pw_name : "";
-    const group* const found = getgrgid(number);
-    if (!found || found->gr_name != name) return true;
-    for (char** member = found->gr_mem; *member; ++member)
-        if (*member != name) return true;
-    return false;
-}
-
 static bool has_others(gid_t number) {
     static std::map<gid_t, bool> known;
     const auto [place, is_new] = known.try_emplace(number);
-    if (is_new) place->second = find_others(number);
+    if (is_new) place->second = only_member(number) != geteuid();
     return place->second;
 }
 

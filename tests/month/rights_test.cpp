@@ -528,7 +528,15 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
         EXPECT_HOLDS(shown, told);
         EXPECT_EQ(shown.find("earns"), shown.npos) << shown;
     }
-    site().as("carl", "rm -rf asked ~/closed *.err");
+
+    // Carl's own file is another's work where the group that is called like him is also everybody's first.
+    site().run("cp /etc/group ../before; { echo carl:x:7000:; cat ../before; } > /etc/group");
+    site().as("carl", "echo select > own.enq; chmod 660 own.enq");
+    site().as("ann", R"(printf '#include "%s"\n' ~carl/wages >> own.enq)");
+    EXPECT_HOLDS(site().as("carl", "zorsql -b $PWD/own 2>&1; cat *.err; true"),
+                 "include file (closed to others)");
+    site().run("cat ../before > /etc/group");
+    site().as("carl", "rm -rf asked ~/closed own.enq *.err");
 }
 
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
@@ -1212,7 +1220,8 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         {"pagetext -t asked/page asked/text; cat asked/text", "Can't open asked/page"},
         {enquires + "-l $PWD/asked/any", open_door},
         {enquires + "-b -x $PWD/asked/any", "Recognised"},
-        {enquires + "-b -f Sales $PWD/asked/any", "Can't find query specification"},  // in place of a queued copy
+        {enquires + "-b -f Sales $PWD/asked/any",
+         "Can't find query specification"},  // in place of a queued copy
         {"umask 077; " + enquires + "-b ~/Sales; cat Sales.prn", open_door}};
     for (const auto& [command, expected] : cases) {
         const std::string told = site().as("carl", command + " 2>&1; cat Sextract");
