@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <climits>
 #include <filesystem>
-#include <functional>
 
 #include "lib/descriptor.h"
 
@@ -21,9 +20,7 @@ static access_grants grants_of(int file, mode_t right) {
     return read_rights(system_name(file), rights) ? grants_of(rights, right) : access_grants();
 }
 
-// Calls `visit` for each folder above, the nearest first; false at the first that can't be reached, or for
-// which that says so.
-static bool pass_folders(int file, const std::function<bool(int folder)>& visit) {
+bool pass_folders(int file, const std::function<bool(int folder)>& visit) {
     struct stat status, above;
     if (fstat(file, &status) != 0) return false;
     constexpr int how = O_PATH | O_DIRECTORY | O_CLOEXEC;

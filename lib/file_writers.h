@@ -5,12 +5,17 @@
 
 #include <sys/types.h>
 
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
 #include <utility>
 
 #include "lib/access_grants.h"
+
+// Calls `visit` for each folder above an open file or folder, the nearest first; false at the first that
+// can't be reached, or for which that says so.
+bool pass_folders(int file, const std::function<bool(int folder)>& visit);
 
 class file_writers {
   public:

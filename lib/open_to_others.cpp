@@ -74,10 +74,21 @@ static std::string real_name(const std::string& path) {
     return std::filesystem::canonical(path, error).string();
 }
 
+// Nor in any folder above: who may write there can exchange this one, with all that is in it.
+static bool is_closed_from_above(const std::string& directory) {
+    std::error_code error;
+    std::filesystem::path place = std::filesystem::canonical(directory, error);
+    while (!error && is_closed(place, S_ISVTX)) {
+        if (place == place.parent_path()) return true;
+        place = place.parent_path();
+    }
+    return false;
+}
+
 bool is_in_users_place(const std::string& path) {
     const std::string real_path = real_name(path);
-    return !real_path.empty() && is_closed(directory_of(path), S_ISVTX) &&
-           is_closed(directory_of(real_path), S_ISVTX);
+    return !real_path.empty() && is_closed_from_above(directory_of(path)) &&
+           is_closed_from_above(directory_of(real_path));
 }
 
 bool is_users_own_work(const std::string& path) {

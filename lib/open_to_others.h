@@ -15,7 +15,8 @@ bool may_let_others(const file_rights& status, mode_t permission);
 bool is_reached_by_others(const std::string& directory);
 
 // Whether only the user or the super-user can have put the file there. Where others may write to its
-// directory they can exchange it; also where the file lies to which a link leads.
+// directory, or to one above, they can exchange it; also where the file lies to which a link leads. After
+// `chown -R` its owner tells nothing.
 bool is_in_users_place(const std::string& path);
 // The same for what is in it.
 bool is_users_own_work(const std::string& path);

@@ -19,6 +19,7 @@
 
 #include "lib/descriptor.h"
 #include "lib/file_rights.h"
+#include "lib/file_writers.h"
 #include "lib/open_to_others.h"
 
 static bool is_strangers(uid_t owner) {
@@ -112,7 +113,7 @@ class walk {
     void go_on_to(std::string_view path);
     bool follow(const std::string& name, const file_descriptor& link, uid_t maker);
     bool link_counts(uid_t maker);
-    void note_shared_place(uid_t maker);
+    void note_shared_places(uid_t maker);
     bool own_links_count(int file) const;
     int open_last(const std::string& name, int flags, mode_t mode) const;
     bool is_standard_file(const std::string& name) const;
@@ -120,7 +121,7 @@ class walk {
     file_descriptor folder;
     std::vector<step> ahead;                     // the next one last
     std::vector<uid_t> strangers;                // whose links lead to the file itself
-    std::vector<file_descriptor> shared_places;  // where others may write, and links of the user's own lie
+    std::vector<file_descriptor> shared_places;  // where others may write, with links of the user's own below
     mode_t use;                                  // of the file, as all others may: S_IROTH or S_IWOTH
 };
 
@@ -146,11 +147,18 @@ bool walk::link_counts(uid_t maker) {
 }
 
 // Where others may write, a link can have been theirs until `chown` or a restored backup gave it to the user.
-void walk::note_shared_place(uid_t maker) {
-    struct stat status;
-    if (maker != 0 && maker == geteuid() && fstat(folder.get(), &status) == 0 &&
-        (status.st_mode & (S_IWGRP | S_IWOTH)) && !(status.st_mode & S_ISVTX))
-        shared_places.emplace_back(fcntl(folder.get(), F_DUPFD_CLOEXEC, 0));
+// So can the folder in which it lies, where they may write above that.
+void walk::note_shared_places(uid_t maker) {
+    if (maker == 0 || maker != geteuid()) return;
+    const auto note = [&](int place) {
+        struct stat status;
+        if (fstat(place, &status) == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) &&
+            !(status.st_mode & S_ISVTX))
+            shared_places.emplace_back(fcntl(place, F_DUPFD_CLOEXEC, 0));
+        return true;
+    };
+    note(folder.get());
+    pass_folders(folder.get(), note);
 }
 
 // So it leads him only to what they can get at, too. `file` is none where one is to be made.
@@ -178,7 +186,7 @@ bool walk::follow(const std::string& name, const file_descriptor& link, uid_t ma
     const ssize_t length = readlinkat(link.get(), "", target.data(), target.size());
     if (length <= 0) return false;
     target.resize(static_cast<std::size_t>(length));
-    note_shared_place(maker);
+    note_shared_places(maker);
     if (is_strangers(maker)) {
         if (is_last)
             strangers.push_back(maker);

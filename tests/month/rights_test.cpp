@@ -247,13 +247,17 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
             << command;
     EXPECT_EQ(site().as("ann", "grep -c alias $MAIL; true"), "0\n") << "nor is it mailed";
     // As root's `chown -R` or a restored backup makes hers his.
-    site().as("carl", "chmod 600 ~/.bashrc; rm lines; ln -s ~/.bashrc lines");
-    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 writes 2>&1; cat ~/.bashrc"), "error 13")
-        << "nor his own from here to what is closed to them";
+    site().as("carl",
+              "chmod 600 ~/.bashrc; rm lines; ln -s ~/.bashrc lines; mkdir -m 755 his; cp -P lines his");
+    for (const char* place : {"", "cd his; "})
+        EXPECT_HOLDS(site().as("carl", std::string(place) + "zorspl -b 0 writes 2>&1; cat ~/.bashrc"),
+                     "error 13")
+            << "nor his own from here to what is closed to them";
     site().run("install -d -o carl -g books -m 2770 ../moved");
     EXPECT_HOLDS(
-        site().as("carl",
-                  "rm lines; touch ../moved/lines; ln -s ../moved/lines .; zorspl -b 0 writes; cat lines"),
+        site().as(
+            "carl",
+            "rm -r lines his; touch ../moved/lines; ln -s ../moved/lines .; zorspl -b 0 writes; cat lines"),
         "rm -r ~")
         << "but to another disk";
 
@@ -529,6 +533,12 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
         EXPECT_EQ(shown.find("earns"), shown.npos) << shown;
     }
 
+    // In a folder of his own that may have been hers until root's `chown -R`.
+    site().as("carl",
+              R"(mkdir -m 755 his; printf '#include "%s"\n' ~/wages > his/any.enq; chmod 644 his/any.enq)");
+    EXPECT_HOLDS(site().as("carl", "zorsql -b $PWD/his/any 2>&1; cat his/*.err; true"),
+                 "include file (closed to others)");
+
     // Carl's own file is another's work where the group that is called like him is also everybody's first.
     site().run("cp /etc/group ../before; { echo carl:x:7000:; cat ../before; } > /etc/group");
     site().as("carl", "echo select > own.enq; chmod 660 own.enq");
@@ -536,7 +546,7 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
     EXPECT_HOLDS(site().as("carl", "zorsql -b $PWD/own 2>&1; cat *.err; true"),
                  "include file (closed to others)");
     site().run("cat ../before > /etc/group");
-    site().as("carl", "rm -rf asked ~/closed own.enq *.err");
+    site().as("carl", "rm -rf asked his ~/closed own.enq *.err");
 }
 
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
