@@ -16,6 +16,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 [[noreturn]] static void batch_usage() {
@@ -123,6 +124,7 @@ static void note_file_mask() {
 
 int main(int count, char** words) {
     fill_standard_files();
+    print_plainly();
     _batched = 1;
     const std::vector<std::string> arguments(words + 1, words + count);
     if (const std::string program = environment_text("ZORBATCH"); !program.empty())

@@ -19,6 +19,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/processes.h"
 #include "lib/site/user_registration.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 #include "mail/store/delivery/daemon_client.h"
 #include "mail/store/delivery/delivery.h"
@@ -37,7 +38,7 @@ static file_descriptor debug_file;
 
 static void print_line(const std::string& text) {
     if (text.empty()) return;
-    std::puts(text.c_str());
+    std::puts(isatty(STDOUT_FILENO) ? terminal_lines(text).c_str() : text.c_str());
     std::fflush(stdout);
 }
 

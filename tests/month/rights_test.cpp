@@ -935,10 +935,11 @@ TEST_F(rights, what_others_have_written_commands_no_terminal) {
         echo 'select words from odd' > ~/odd.enq)");
     for (const char* command :
          {"zorcmp -ln odd/*.spl", "opstat odd/*.spl", "bcheck odd/*.idx", "zorxmlprint odd/page.xml lp",
-          "LC_ALL=C zorspl -b 0 odd", "LC_ALL=C ZORDICT=../programs/own zorsql -l ~/odd"}) {
+          "zorbatch -c odd/*.idx", "sh -c 'zorsendmail odd/*.idx < /dev/null'", "LC_ALL=C zorspl -b 0 odd",
+          "LC_ALL=C ZORDICT=../programs/own zorsql -l ~/odd"}) {
         terminal carl = site().at_terminal("carl", command);
         carl.wait_for_end();
-        EXPECT_HOLDS(carl.bytes(), "?]0;odd");
+        EXPECT_HOLDS(carl.bytes(), "?]0;");
         EXPECT_EQ(carl.bytes().find_first_of("\033\x9B"), std::string::npos) << command;
     }
 }
