@@ -204,9 +204,8 @@ std::string hold_time_text(std::time_t time) {
 }
 
 std::string batch_job_file::text() const {
-    std::string lines = hold_time_text(hold_time) + '\n' + directory + '\n' + mark + '\n';
-    for (const gid_t group : groups) lines += std::to_string(group) + ',';
-    lines += '\n' + output + '\n' + kind + '\n' + std::to_string(arguments.size()) + '\n';
+    std::string lines = hold_time_text(hold_time) + '\n' + directory + '\n' + mark + "\n\n" + output + '\n' +
+                        kind + '\n' + std::to_string(arguments.size()) + '\n';
     for (const auto* list : {&arguments, &environment})
         for (const std::string& line : *list) lines += line + '\n';
     return lines;
@@ -229,9 +228,6 @@ std::optional<batch_job_file> read_job(int file) {
     for (std::string* const part : {&hold, &job.directory, &job.mark, &groups})
         if (!std::getline(lines, *part)) return std::nullopt;
     job.hold_time = get_number(hold, true);
-    for (std::istringstream list(groups);
-         job.groups.size() < most_job_groups && std::getline(list, line, ',');)
-        job.groups.push_back(static_cast<gid_t>(get_number(line, true)));
 
     for (std::string* const part : {&job.output, &kind, &count}) std::getline(lines, *part);
     job.kind = kind[0];

@@ -69,13 +69,10 @@ file_descriptor open_job(const batch_job_name& name, int access, struct stat& st
 file_descriptor open_sound(const std::string& path, int access, struct stat& status);
 void put_directory_aside(const std::string& path);
 
-inline constexpr std::size_t most_job_groups = 16;
-
 struct batch_job_file {
     std::time_t hold_time = 0;
     std::string directory;
     std::string mark;
-    std::vector<gid_t> groups;
     std::string output;  // empty: it is mailed
     char kind = 0;       // 's' 4GL program, 'q' enquiry, 'c' command
     std::vector<std::string> arguments, environment;
@@ -85,7 +82,7 @@ struct batch_job_file {
     std::string variable(std::string_view name) const;  // of the job's environment
 };
 std::string hold_time_text(std::time_t time);  // the file's first ten bytes
-// Nothing when not even the groups' line is there.
+// Nothing when not even the fourth line is there, which once held groups.
 std::optional<batch_job_file> read_job(int file);
 
 std::string make_job_mark(

@@ -26,16 +26,14 @@
     _exit(255);
 }
 
-// The owner can write any group into his file: he gets only those that he has.
+// With all his groups, as after a login: some may be there to keep him out of a file that is open to others.
 static void become_owner(const running_job& job) {
     constexpr gid_t no_group = 65534;
     const std::optional<account> owner = find_account(job.owner);
     const std::vector<gid_t> his = owner ? groups_of(*owner) : std::vector<gid_t>();
     const auto is_foreign = [&](gid_t group) { return std::ranges::find(his, group) == his.end(); };
-    std::vector<gid_t> groups = job.content.groups;
-    std::erase_if(groups, is_foreign);
     const gid_t group = !is_foreign(job.group) ? job.group : owner ? owner->group : no_group;
-    if (take_identity(job.owner, group, groups) != 0 || geteuid() == 0 || getegid() == 0)
+    if (take_identity(job.owner, group, his) != 0 || geteuid() == 0 || getegid() == 0)
         give_up("Sorry, super user jobs are not allowed in batch\n");
     const std::string mask = job.content.variable("UMASK");
     umask(mask.empty() ? 002 : static_cast<mode_t>(std::strtoul(mask.c_str(), nullptr, 8)) & 0777);

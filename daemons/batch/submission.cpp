@@ -53,9 +53,6 @@ std::time_t get_hold_time(const std::string& text) {
 static void take_surroundings(batch_job_file& job) {
     if (!job.directory.starts_with('/'))  // the daemon stands elsewhere
         job.directory = current_directory() + (job.directory.empty() ? "" : '/' + job.directory);
-    job.groups.resize(static_cast<std::size_t>(getgroups(0, nullptr)));
-    const int groups = getgroups(static_cast<int>(job.groups.size()), job.groups.data());
-    job.groups.resize(std::min(static_cast<std::size_t>(std::max(groups, 0)), most_job_groups));
     for (char** variable = environ; *variable; ++variable) {
         const std::string entry = *variable;
         if (std::ranges::all_of(entry, [](char c) { return c >= ' ' && c <= '~'; }))
