@@ -5,6 +5,8 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <optional>
+#include <utility>
 
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
@@ -29,7 +31,7 @@ struct source_reader {
     preprocessor& work;
     std::string path;
     int depth;
-    bool is_for_others;  // others may have written it, or what includes it
+    std::optional<text_authors> others;  // who may have written it, or what includes it
     std::string text;
     std::size_t at = 0;
     int lines_read = 0;
@@ -48,7 +50,8 @@ struct source_reader {
 
 }  // namespace
 
-static void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others);
+static void read_source(preprocessor& work, const std::string& path, int depth,
+                        std::optional<text_authors> others);
 
 static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1);
@@ -65,8 +68,9 @@ static std::string real_directory_of(const std::string& path) {
 
 // Why a file can't be included; none if it can. Who has written `source` learns no more than he can find out
 // by himself: what lies beside his own file, or where others are let in.
-static std::string obstacle(const std::string& source, const std::string& path, bool is_for_others) {
-    if (is_for_others) {
+static std::string obstacle(const std::string& source, const std::string& path,
+                            const std::optional<text_authors>& others) {
+    if (others) {
         const std::string directory = real_directory_of(path);
         if (!is_reached_by_others(directory) && (directory.empty() || directory != real_directory_of(source)))
             return "missing, or closed to others";
@@ -75,7 +79,7 @@ static std::string obstacle(const std::string& source, const std::string& path, 
     if (access(path.c_str(), R_OK) != 0 || !read_rights(path, status))  // opening a pipe would wait
         return std::strerror(errno);
     status.st_mode = status.mode_of_group();
-    return !is_for_others || lets_others(status, S_IROTH) ? "" : "closed to others";
+    return !others || (lets_others(status, S_IROTH) && others->may_all_read(path)) ? "" : "closed to others";
 }
 
 // The next line without its end and without /* comments */, which may go over several lines.
@@ -140,7 +144,7 @@ void source_reader::include(std::string_view rest) {
     const std::string missing = std::strerror(ENOENT);
     std::string reason;
     for (const std::string& place : places) {
-        if (const std::string found = obstacle(path, place + name, is_for_others); !found.empty()) {
+        if (const std::string found = obstacle(path, place + name, others); !found.empty()) {
             if (reason.empty() && found != missing) reason = " (" + found + ')';
             continue;
         }
@@ -148,7 +152,7 @@ void source_reader::include(std::string_view rest) {
             err_msg("Include files nested too deeply", name);
             return;
         }
-        read_source(work, place + name, depth + 1, is_for_others);
+        read_source(work, place + name, depth + 1, others);
         gw_source = path;
         lineno = lines_read;
         mark_line(lines_read + 1);
@@ -242,16 +246,18 @@ void source_reader::run() {
     }
 }
 
-static void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others) {
+static void read_source(preprocessor& work, const std::string& path, int depth,
+                        std::optional<text_authors> others) {
     std::optional<std::string> text = file_contents(path);
     if (!text) {
         err_msg("Can't open file", path);
         return;
     }
-    is_for_others = is_for_others || (work.keeps_private_files && !is_users_own_work(path));
-    source_reader{work, path, depth, is_for_others, std::move(*text), 0, 0, false, {}}.run();
+    if (!others && work.keeps_private_files && !is_users_own_work(path)) others.emplace();
+    if (others) others->add(path);
+    source_reader{work, path, depth, std::move(others), std::move(*text), 0, 0, false, {}}.run();
 }
 
 void preprocess(preprocessor& work, const std::string& path) {
-    read_source(work, path, 0, false);
+    read_source(work, path, 0, std::nullopt);
 }

@@ -1,5 +1,6 @@
 #include "lib/open_to_others.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -7,7 +8,7 @@
 #include <map>
 #include <optional>
 
-#include "lib/file_writers.h"
+#include "lib/descriptor.h"
 
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
@@ -93,6 +94,21 @@ bool is_in_users_place(const std::string& path) {
 
 bool is_users_own_work(const std::string& path) {
     return is_in_users_place(path) && is_closed(real_name(path), 0);
+}
+
+// The user's own may have been put there by those who may write in its folder.
+void text_authors::add(const std::string& path) {
+    const file_descriptor file(path, O_PATH);
+    struct stat status;
+    are_known = are_known && file && people.add(file.get()) && fstat(file.get(), &status) == 0;
+    if (!are_known || !is_the_users(status)) return;
+    const file_descriptor folder(directory_of(real_name(path)), O_PATH | O_DIRECTORY);
+    are_known = folder && people.add(folder.get());
+}
+
+bool text_authors::may_all_read(const std::string& path) const {
+    const file_descriptor file(path, O_PATH);
+    return are_known && file && people.may_all(file.get(), S_IROTH);
 }
 
 bool is_open_to_readers_of(const struct stat& other, const std::string& path) {

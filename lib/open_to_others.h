@@ -5,6 +5,8 @@
 
 #include <string>
 
+#include "lib/file_writers.h"
+
 // By a file's mode. `permission` as all others have it, such as S_IROTH.
 bool lets_others(const struct stat& status, mode_t permission);
 // The same by its access list, too, for what must be closed to them.
@@ -20,6 +22,17 @@ bool is_reached_by_others(const std::string& directory);
 bool is_in_users_place(const std::string& path);
 // The same for what is in it.
 bool is_users_own_work(const std::string& path);
+
+// Those who may have had a say in a text: whoever may write its files, or has given them away.
+class text_authors {
+  public:
+    void add(const std::string& path);
+    bool may_all_read(const std::string& path) const;  // as far as they can be told
+
+  private:
+    file_writers people;
+    bool are_known = true;
+};
 
 // Whether all who may read the one file, by its mode, may also read the file of that path.
 bool is_open_to_readers_of(const struct stat& other, const std::string& path);

@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <map>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "lib/descriptor.h"
@@ -20,12 +22,31 @@ static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1) + ".";
 }
 
-static bool lets_others_read(const std::string& path) {
-    file_rights rights;
-    if (!read_rights(path, rights)) return false;
-    rights.st_mode = rights.mode_of_group();
-    return lets_others(rights, S_IROTH);
-}
+namespace {
+
+// Files of one directory: those with the same rights are judged once.
+class readable_files {
+  public:
+    explicit readable_files(const std::vector<std::string>& texts) {
+        for (const std::string& text : texts)
+            if (std::filesystem::is_regular_file(text)) authors.add(text);
+    }
+    bool contain(const std::string& path) {
+        file_rights rights;
+        if (!read_rights(path, rights)) return false;
+        const auto [place, is_new] =
+            known.try_emplace({rights.st_uid, rights.st_gid, rights.st_mode, rights.list});
+        rights.st_mode = rights.mode_of_group();
+        if (is_new) place->second = lets_others(rights, S_IROTH) && authors.may_all_read(path);
+        return place->second;
+    }
+
+  private:
+    text_authors authors;
+    std::map<std::tuple<uid_t, gid_t, mode_t, std::string>, bool> known;
+};
+
+}  // namespace
 
 std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths) {
     struct stat status {};
@@ -36,10 +57,11 @@ std::vector<std::string> shared_files_beside(const std::vector<std::string>& pat
     std::error_code error;
     for (const auto& [directory, maker] : places) {
         const bool is_open = is_reached_by_others(directory);
+        readable_files readable(paths);
         for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
              file.increment(error))
             if (lstat(file->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                ((is_open && lets_others_read(file->path())) ||
+                ((is_open && readable.contain(file->path())) ||
                  (status.st_uid == maker && maker != geteuid())))
                 files.push_back(file->path());
     }

@@ -510,6 +510,8 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
     site().as("ann", R"(mkdir asked; cd asked; echo open4711 > shared; mkfifo -m 666 pipe
         touch private; chmod 600 private)");
     site().as("carl", "ln -s $PWD/asked/any.enq ~/closed/");
+    site().run(
+        "echo board:x:7200:bob >> /etc/group; echo earns4711 > pay; chown carl:board pay; chmod 640 pay");
     const struct {
         std::string included, told, asked = "$PWD/asked/any", author = "ann";
     } cases[] = {
@@ -519,6 +521,7 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
         {"~carl/closed/none", "include file (missing, or closed to others)"},
         {"open", "include file (missing, or closed to others)", "~/closed/any"},
         {"~carl/closed/open", "include file (missing, or closed to others)", "~/closed/any", "carl"},
+        {"../pay", "include file (closed to others)"},  // to ann, but not to all
         {"private", "include file (Permission denied)"},
         {"pipe", "Can't open file"},
         {"shared", "open4711"},
@@ -540,13 +543,13 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
                  "include file (closed to others)");
 
     // Carl's own file is another's work where the group that is called like him is also everybody's first.
-    site().run("cp /etc/group ../before; { echo carl:x:7000:; cat ../before; } > /etc/group");
+    site().run("sed /^board/d /etc/group > ../before; { echo carl:x:7000:; cat ../before; } > /etc/group");
     site().as("carl", "echo select > own.enq; chmod 660 own.enq");
     site().as("ann", R"(printf '#include "%s"\n' ~carl/wages >> own.enq)");
     EXPECT_HOLDS(site().as("carl", "zorsql -b $PWD/own 2>&1; cat *.err; true"),
                  "include file (closed to others)");
     site().run("cat ../before > /etc/group");
-    site().as("carl", "rm -rf asked his ~/closed own.enq *.err");
+    site().as("carl", "rm -rf asked his pay ~/closed own.enq *.err");
 }
 
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {

@@ -183,15 +183,18 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
     write_file("thief.xml", "<!DOCTYPE r [<!ENTITY e SYSTEM '../secret'>]><r>&e;</r>");
     write_file("r.xml", "<r/>");
     write_file("own.xml", "<r>wages</r>");
-    run("chmod 600 own.xml");
+    write_file("board.xml", "<r>wages</r>");
+    run("chmod 600 own.xml; chmod 640 board.xml; chgrp 7200 board.xml 2> /dev/null; true");
     const auto page_of = [&](const std::string& others_write) {
         return run(others_write +
                    "; xsltpage -Q -IN r.xml -OUT page -XSL r.xsl 2> /dev/null && "
                    "cat page || echo refused");
     };
     run("chmod 755 ..");
-    for (const auto& [named, shown] :
-         {std::pair("list.xml", "prices\n"), {"thief.xml", "refused\n"}, {"own.xml", "refused\n"}}) {
+    for (const auto& [named, shown] : {std::pair("list.xml", "prices\n"),
+                                       {"thief.xml", "refused\n"},
+                                       {"own.xml", "refused\n"},
+                                       {"board.xml", "refused\n"}}) {
         write_file("r.xsl", stylesheet("<xsl:value-of select=\"document('" + std::string(named) + "')\"/>"));
         for (const char* others_write : {"chmod 666 r.xsl; chmod 755 .", "chmod 644 r.xsl; chmod 777 ."})
             EXPECT_EQ(page_of(others_write), shown) << named;
