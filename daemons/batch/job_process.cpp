@@ -33,6 +33,7 @@ static void become_owner(const running_job& job) {
     const std::vector<gid_t> his = owner ? groups_of(*owner) : std::vector<gid_t>();
     const auto is_foreign = [&](gid_t group) { return std::ranges::find(his, group) == his.end(); };
     const gid_t group = !is_foreign(job.group) ? job.group : owner ? owner->group : no_group;
+    note_login(job.owner);
     if (take_identity(job.owner, group, his) != 0 || geteuid() == 0 || getegid() == 0)
         give_up("Sorry, super user jobs are not allowed in batch\n");
     const std::string mask = job.content.variable("UMASK");

@@ -83,7 +83,12 @@ static void leave_closed_tmp_dir() {
     if (eaccess(get_tmp_dir().c_str(), W_OK | X_OK) != 0 && errno == EACCES) unsetenv("TMPDIR");
 }
 
-int become(const account& user, std::size_t most_groups) {
+void note_login(uid_t user) {
+    if (const file_descriptor login("/proc/self/loginuid", O_WRONLY); login)
+        write_all(login.get(), std::to_string(user));
+}
+
+static int work_as(const account& user, std::size_t most_groups) {
     std::vector<gid_t> groups = groups_of(user);
     if (groups.size() > most_groups) groups.resize(most_groups);
     // A daemon that is set-group-id keeps that group, through which it reaches the data.
@@ -95,9 +100,14 @@ int become(const account& user, std::size_t most_groups) {
     return 0;
 }
 
+int become(const account& user, std::size_t most_groups) {
+    note_login(user.user);
+    return work_as(user, most_groups);
+}
+
 int become(uid_t user) {
     const std::optional<account> known = find_account(user);
-    return known ? become(*known) : ENOENT;
+    return known ? work_as(*known, SIZE_MAX) : ENOENT;
 }
 
 uid_t ordinary_owner(std::initializer_list<std::string> places) {

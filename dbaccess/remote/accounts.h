@@ -17,7 +17,10 @@ bool has_expired(const account& user);  // only the super-user can tell: false f
 // standard files, but programs that it runs get no terminal and nothing that the user couldn't open.
 int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups);
 int become(const account& user, std::size_t most_groups = SIZE_MAX);
-int become(uid_t user);
+int become(uid_t user);  // for work that the super-user has asked for
+// The system's audit log puts what a process does down to who has logged in: for a daemon's client or job
+// that is its user. `become` sees to it.
+void note_login(uid_t user);
 void replace_kept_files();  // for such a program: by lib/error.log
 // As `waitpid`, for a child that has become another user: if he stops it, it is killed.
 pid_t wait_for_users_child(pid_t child, int& status, int options = 0);

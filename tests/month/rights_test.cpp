@@ -729,7 +729,11 @@ TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
 }
 
 TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
-    const std::string queues = "zorbatch -q c -o /dev/null sh -c 'echo $USER_IS $(id -un) $(id -G) >> run'";
+    const std::string queues =
+        "zorbatch -q c -o /dev/null sh -c 'echo $USER_IS $(id -un) $(id -G) $(cat /proc/self/loginuid)- >> "
+        "run'";
+    const std::string login =  // as far as this system lets the super-user note it
+        site().run("{ echo 7003 > /proc/self/loginuid; printf %s $(cat /proc/self/loginuid); } 2> ../said");
     site().run("echo interns:x:7200:carl >> /etc/group");  // for whom some files are closed
     for (const char* user : {"ann", "bob"})
         site().as(user, "export USER_IS=" + std::string(user) + "; " + queues);
@@ -759,7 +763,8 @@ TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
     EXPECT_HOLDS(text_of(site().directory / "../lib/error.log"),
                  "'ann' from 127.0.0.1 refused: his account has expired");
     site().as("root", "zorbatch -s");
-    EXPECT_EQ(site().run("cat run; rm -r run KEY*; ls ../batch | grep rose; true"), "carl carl 7000 7200\n");
+    EXPECT_EQ(site().run("cat run; rm -r run KEY*; ls ../batch | grep rose; true"),
+              "carl carl 7000 7200 " + login + "-\n");
     EXPECT_EQ(site().run("grep -c -e 'is no job of its owner' -e 'may not work here' ../batch/error.log"),
               "4\n");
     site().run(
