@@ -44,7 +44,8 @@ bool is_secret_variable(std::string_view name) {
     map2upper(upper);
     if (upper == "PWD" || upper == "OLDPWD") return false;
     constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY", "CREDENTIAL"};
-    constexpr std::string_view endings[] = {"PWD", "PW", "AUTH", "URL", "PROXY"};  // some hold a password
+    constexpr std::string_view endings[] = {"PWD", "PW",    "AUTH", "URL",  // some hold a password
+                                            "URI", "PROXY", "DSN",  "CONN", "CONNECTION_STRING"};
     return std::ranges::any_of(marks,
                                [&](std::string_view mark) { return upper.find(mark) != upper.npos; }) ||
            std::ranges::any_of(endings, [&](std::string_view ending) { return upper.ends_with(ending); });

@@ -114,8 +114,8 @@ TEST_F(paths, menus_run_for_the_current_module) {
 }
 
 TEST_F(paths, a_variable_that_may_hold_a_password_is_known_by_its_name) {
-    for (const char* name :
-         {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "REDISCLI_AUTH", "AWS_SECRET_ID", "https_proxy"})
+    for (const char* name : {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "DATABASE_URI", "PG_DSN",
+                             "MYSQL_CONN", "REDISCLI_AUTH", "AWS_SECRET_ID", "https_proxy"})
         EXPECT_TRUE(is_secret_variable(name)) << name;
     for (const char* name : {"PWD", "OLDPWD", "XAUTHORITY", "ZORPATH", "HOME", "CREDITORS"})
         EXPECT_FALSE(is_secret_variable(name)) << name;
