@@ -142,15 +142,26 @@ static void list_routines() {
     }
 }
 
+// More people read the log than some files.
+static bool is_log_shared() {
+    return is_reached_by_others(nettalvenlib + '.');
+}
+
+// They can come from any file, also from one of the caller's.
+static void describe_parameters(std::span<const std::string> parameters) {
+    constexpr std::size_t width = 60;
+    const scoped_value<bool> shown(log_shows_all, !is_log_shared());
+    error_line(0, "PARAMETERS: " + fmt_param_list(parameters, width));
+    if (!log_shows_all && log_stream.is_open())
+        log_stream << "PARAMETERS: " << parameters.size() << '\n' << std::flush;
+}
+
 static void describe_program() {
-    constexpr std::size_t parameters_width = 60;
     if (!prg_main || prg_main->path.empty()) return error_line(0, "NO ACTIVE PROCEDURE");
     if (_fatal_error < 0) return error_line(0, "PROGRAM " + prg_main->path + ":");
     error_line(0, "PROGRAM TRACE BACK OF " + prg_main->path + ":");
     list_routines();
-    if (prg_main->arguments.size() > 1)
-        error_line(
-            0, "PARAMETERS: " + fmt_param_list(std::span(prg_main->arguments).subspan(1), parameters_width));
+    if (prg_main->arguments.size() > 1) describe_parameters(std::span(prg_main->arguments).subspan(1));
     if (prg_main->caller) error_line(0, "CALLING PROGRAM: " + prg_main->caller->path);
 }
 
@@ -192,10 +203,9 @@ static void await_acknowledgement() {
 
 // --- the kinds of error ---
 
-// More people read the log than some files.
 static bool log_may_show_keys(const object_info& object) {
     struct stat log {};
-    if (!is_reached_by_others(nettalvenlib + '.')) return true;
+    if (!is_log_shared()) return true;
     return object.layout.file_type == 'I' && stat(log_name().c_str(), &log) == 0 &&
            is_open_to_readers_of(log, vername(object) + ".dat");
 }

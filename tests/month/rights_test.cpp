@@ -1198,7 +1198,8 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
     site().write_file("../programs/twice.spl", R"(
         FIELD words PIC X(21)
         OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words UNIQUE
-        PROCEDURE main OPEN notes CREATE SET words = "earns4711" INSERT notes INSERT notes END-PROCEDURE)");
+        PROCEDURE main PARAMETERS given PIC X(9)
+          OPEN notes CREATE SET words = "earns4711" INSERT notes INSERT notes END-PROCEDURE)");
     site().as("carl", "cd ../programs && zorcmp -ln twice");
     const struct {
         const char *log, *data, *logged;
@@ -1207,10 +1208,10 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
         SCOPED_TRACE(std::string(log) + ' ' + data);
         site().run("cd ../lib && : > error.log && chgrp books error.log && chmod " + std::string(log) +
                    " error.log");
-        EXPECT_HOLDS(
-            site().as("carl", "rm -f notes.*; umask " + std::string(data) + "; zorspl -b 0 twice 2>&1; true"),
-            "earns4711");
-        EXPECT_EQ(site().as("ann", "grep -c earns ../lib/error.log; true"), logged);
+        EXPECT_HOLDS(site().as("carl", "rm -f notes.*; umask " + std::string(data) +
+                                           "; zorspl -b 0 twice paid4711 2>&1; true"),
+                     "earns4711");
+        EXPECT_EQ(site().as("ann", "grep -c 4711 ../lib/error.log; true"), logged);
     }
     site().run("chmod 666 ../lib/error.log; rm notes.*");
 }
