@@ -60,13 +60,26 @@ static void divide_or_mark() {
     if (by_zero) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
 }
 
+static bool is_unknown(int entry) {
+    return entry >= 0 && is_numeric(st_desc[entry]) && std::isnan(stack[entry].number);
+}
+
+bool numbers_stand(double a, int outcomes, double b) {
+    return !std::isunordered(a, b) && counts_as_true(cmp(a, b), outcomes);
+}
+
 static bool compare_known(std::uint16_t flags) {
-    const auto is_unknown = [](int entry) {
-        return entry >= 0 && is_numeric(st_desc[entry]) && std::isnan(stack[entry].number);
-    };
     constexpr std::uint16_t any_outcome = cmp_equal | cmp_greater | cmp_less;
     if (is_unknown(sp) || is_unknown(sp - 1)) flags &= ~any_outcome;
     return compare(flags) != 0;
+}
+
+// Neither has what a function makes of it a number: the month of no date would be January.
+static void call_function(int function, int arguments) {
+    bool has_unknown = false;
+    for (int entry = sp - arguments + 1; entry <= sp; ++entry) has_unknown |= is_unknown(entry);
+    pushfunction(function, arguments);
+    if (has_unknown && is_numeric(st_desc[sp])) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
 }
 
 void run_chain(code_link chain) {
@@ -92,8 +105,8 @@ void run_chain(code_link chain) {
                 break;
             case op_argument: run_chain(get_code(op, op_argument_operands::chain)); break;
             case op_function:
-                pushfunction(get_code(op, op_function_operands::function),
-                             get_code(op, op_function_operands::arguments));
+                call_function(get_code(op, op_function_operands::function),
+                              get_code(op, op_function_operands::arguments));
                 break;
             default:
                 if (!program.own_operation) operror();
@@ -114,7 +127,7 @@ double number_of(code_link chain) {
 }
 
 bool chain_holds(code_link condition) {
-    return number_of(condition) != 0;
+    return std::fabs(number_of(condition)) > 0;
 }
 
 long subscript_value(code_link chain) {

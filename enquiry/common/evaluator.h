@@ -31,6 +31,9 @@ void run_chain(code_link chain);  // adds its value to the stack; a condition em
 void evaluate(code_link chain);   // leaves its value as the only entry
 double number_of(code_link chain);
 bool chain_holds(code_link condition);
+// Whether the comparison has one of these outcomes (cmp_less | cmp_equal). With what is divided by zero it
+// has none.
+bool numbers_stand(double a, int outcomes, double b);
 long subscript_value(code_link chain);  // leaves the stack as it is
 
 // The operation after which to go on when a comparison, AND or OR has this result.

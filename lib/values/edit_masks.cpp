@@ -199,6 +199,7 @@ static std::string format_date_time(double value, std::string_view mask, column_
         }
     }
     text.append(missing, ' ');
+    if (std::isnan(value)) return std::string(text.size(), '?');
     const bool is_empty = when.day_number == 0 && when.seconds == 0 && holds(mask, "DMmYy");
     return is_empty ? std::string(text.size(), ' ') : text;
 }

@@ -185,6 +185,7 @@ static std::string format_date_time(std::int64_t seconds) {
 }
 
 static std::string format_value(double value, field_desc descriptor, column_type type) {
+    if (std::isnan(value)) return std::string(static_cast<std::size_t>(dispsize(descriptor, type)), '?');
     switch (type) {
         case column_type::date:
             return value == 0 ? std::string(11, ' ')

@@ -5,6 +5,7 @@
 #include <ranges>
 #include <vector>
 
+#include "enquiry/common/evaluator.h"
 #include "lib/values/value_stack.h"
 #include "reports/list/list_output.h"
 #include "reports/list/list_section.h"
@@ -25,9 +26,10 @@ static bool pass_limits(subtotal_node& node, const std::uint8_t* record) {
     const std::size_t before = node.limits_reached;
     for (; node.limits_reached < node.limits.size(); ++node.limits_reached) {
         const subtotal_node::limit& limit = node.limits[node.limits_reached];
-        if ((column.numeric() ? cmp(column.number_in(record), limit.number)
-                              : cmp(column.text_in(record), limit.text)) < 0)
-            break;
+        const bool is_reached =
+            column.numeric() ? numbers_stand(column.number_in(record), cmp_greater | cmp_equal, limit.number)
+                             : cmp(column.text_in(record), limit.text) >= 0;
+        if (!is_reached) break;
     }
     return node.limits_reached != before;
 }

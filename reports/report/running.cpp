@@ -1,6 +1,5 @@
 // Runs the sections of a report over the rows of its extract.
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <optional>
 
@@ -34,29 +33,21 @@ static void run(const new_page& without) {
 }
 
 static double number_in(const assignment& set) {
-    double number;
-    get_val(fld_addr(*set.target, set.subscript), set.target->desc, number);
-    return number;
-}
-
-// A field can't hold that there is no result, and any number in it would pass for one.
-[[noreturn]] static void end_by_zero_divide(const std::string& field) {
-    dispmsg("%s: %s '%s'", generator.whoami.c_str(), text_of(report_text::zero_divide), field.c_str());
-    tidy_up(-1);
+    push_value(*set.target, fld_addr(*set.target, set.subscript));
+    return stack[sp--].number;
 }
 
 static void run(const assignment& set) {
     std::uint8_t* const field = fld_addr(*set.target, set.subscript);
     if (set.apply) {
         const double operand = number_of(set.value);
-        pushfld(field, set.target->desc, set.target->type);
+        push_value(*set.target, field);
         push_number(operand);
         set.apply();
     } else {
         evaluate(set.value);
     }
-    if (is_numeric(set.target->desc) && std::isnan(stack[sp].number)) end_by_zero_divide(set.target->name);
-    store(field, set.target->desc, set.target->type);
+    store_value(*set.target, field);
 }
 
 static void run(const if_statement& choice) {
@@ -75,20 +66,22 @@ static void run(const while_statement& loop) {
 // without a sign.
 static void run(const for_statement& loop) {
     const assignment& counter = loop.start;
-    const int direction = loop.down ? -1 : 1;
+    const int direction = loop.down ? -1 : 1, within = cmp_equal | (loop.down ? cmp_greater : cmp_less);
     run(counter);
-    for (double value = number_in(counter); direction * cmp(value, number_of(loop.limit)) <= 0;) {
+    for (double value = number_in(counter); numbers_stand(value, within, number_of(loop.limit));) {
         serve_signals();
         proc(loop.body);
         value = number_in(counter) + direction * (loop.step ? number_of(loop.step) : 1);
-        store_val(value, counter.target->desc, fld_addr(*counter.target, counter.subscript));
+        std::uint8_t* const field = fld_addr(*counter.target, counter.subscript);
+        push_number(value);
+        store_value(*counter.target, field);
     }
 }
 
 static const statements& proc_switch(const switch_statement& choice) {
     evaluate(choice.value);
     const int top = sp--;
-    const auto is_number = [&](double number) { return cmp(stack[top].number, number) == 0; };
+    const auto is_number = [&](double number) { return numbers_stand(stack[top].number, cmp_equal, number); };
     const auto is_text = [&](const std::string& text) {
         return (choice.by_bytes ? cmpalpha : hooks.io_sort_cmp_str)(stack_text(top), text) == 0;
     };

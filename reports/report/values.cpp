@@ -1,6 +1,9 @@
 #include "reports/report/values.h"
 
+#include <cmath>
+#include <limits>
 #include <optional>
+#include <set>
 
 #include "compiler/expressions/expressions.h"
 #include "display/display.h"
@@ -91,9 +94,27 @@ std::uint8_t* fld_addr(const rpt_column& column, code_link subscript) {
     return first + (occurrence - 1) * column.length;
 }
 
+static std::set<const std::uint8_t*> divided_by_zero;  // the bytes of a field can't tell that
+
+void push_value(const rpt_column& column, const std::uint8_t* occurrence) {
+    if (!divided_by_zero.empty() && divided_by_zero.contains(occurrence))
+        return push_number(std::numeric_limits<double>::quiet_NaN(), column.type);
+    pushfld(occurrence, column.desc, column.type);
+}
+
+void store_value(const rpt_column& column, std::uint8_t* occurrence) {
+    if (is_numeric(column.desc) && std::isnan(stack[sp].number)) {
+        divided_by_zero.insert(occurrence);
+        stack[sp].number = 0;
+    } else if (!divided_by_zero.empty()) {
+        divided_by_zero.erase(occurrence);
+    }
+    store(occurrence, column.desc, column.type);
+}
+
 static void push_column(std::uint32_t number, code_link subscript) {
     const rpt_column& column = column_of(number);
-    pushfld(fld_addr(column, subscript), column.desc, column.type);
+    push_value(column, fld_addr(column, subscript));
 }
 
 static void pushaggr(std::uint32_t number) {

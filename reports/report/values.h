@@ -20,6 +20,9 @@ const rpt_aggregate* only_aggregate_of(code_link chain);
 extern std::vector<std::uint8_t> record;
 // Ends the program with a message when there is no such occurrence.
 std::uint8_t* fld_addr(const rpt_column& column, code_link subscript);
+// One occurrence, onto the value stack and from there. A defined field, too, can be what is divided by zero.
+void push_value(const rpt_column& column, const std::uint8_t* occurrence);
+void store_value(const rpt_column& column, std::uint8_t* occurrence);
 
 void proc_aggr(const aggregate_list& list);  // takes the current row in
 void reset_aggr(const aggregate_list& list);

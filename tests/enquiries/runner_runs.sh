@@ -104,6 +104,16 @@ gives 'select nr from many where nr < 4 and 6 % (nr - 1) = 0' 2/3/0
 says 'select nr 6 % (nr - 1) from many where nr < 3' 'column 2/255'
 gives 'select s = sum(6 / (nr - 1)) from many where nr < 3' '????????????????/0'
 gives 'select nr from many where nr < 4 and (6 / (nr - 1) >= 3 or 6 / (nr - 1) = 0)' 2/3/0
+gives 'select nr integer(6 / (nr - 1)) d = {d "5/1/2000"} + 6 / (nr - 1) month(d) from many where nr < 3' \
+    '1|????????????|???????????|????????/2|6|11-JAN-2000|1/0'
+while read -r condition found; do gives "select nr from many where nr < 4 and $(tr _ ' ' <<< "$condition")" "${found}0"; done << 'END'
+nr_in_(select_6_/_(nr_-_1)_from_many_where_nr_<_4) 3/
+nr_not_in_(select_6_/_(nr_-_1)_from_many_where_nr_<_9)
+nr_<_any_(select_1_/_(nr_-_1)_from_many_where_nr_<_3)
+0_>=_all_(select_nr_/_0_from_many_where_nr_<_3)
+6_/_(nr_-_1)_<>_all_(select_nr_from_many_where_nr_<_6) 2/
+not_(6_/_(nr_-_1))
+END
 says 'update plans set sales[1] = 5 / (slot - 1)' 'Operation : UPDATE sales/*out of range*/255'
 
 # --- values that don't fit

@@ -118,6 +118,9 @@ TEST_F(enquiry_report, prints_what_its_source_says) {
         {"detail switch on ascii region case 'east' 'south' switch qty case 7 print 7 else print 0 "
          "end_switch end",
          "7|0|0|"},
+        {"define x pic 99.9 t pic 99.9 i pic 9 detail if region = 'north' set x = 8 / (qty - 5) set t += x "
+         "for i = 1 to x if i < 3 print i end end switch x case 0 print 0 else print x t end end",
+         "1| 1.6  1.6|???? ????|"},
         // pages
         {"depth 3 report header page header print 'p' page_no pic 9 footer print 'f' line_no pic 9 detail "
          "print qty",

@@ -148,6 +148,8 @@ class Lists(unittest.TestCase):
              '50 1.50/120 2.00/------/3.50/130 10.00/---- ------/300 10.00/700 0.25/---- ------/700 0.25'),
             ('suppress area shop price subtotal qty with breaks qty within 10 100 110 500',
              '----/0/50/----/50/120/130/----/250/700/----/700'),
+            ('suppress area shop price set part = 100 / (qty - 120) suppress part subtotal qty with breaks part within 0 9',
+             '50/120/----/170/130/700/----/830'),
             ('suppress shop qty price total price subtotal qty with breaks area within "s"',
              'north/north/north/qty = 300/south/qty = 700/Total price = 13.75'),
             ('suppress price unique record on area subtotal qty with breaks area total qty', 'north b 300/south b 700/----/1000'),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cmath>
 #include <ranges>
 #include <string>
 
@@ -27,6 +28,10 @@ const std::uint8_t* distinct_values::next() {
     return nullptr;
 }
 
+static bool is_unknown(const plain_value& value) {
+    return value.numeric && std::isnan(value.number);
+}
+
 // --- filling ---
 
 value_set::value_set(distinct_values& source, field_desc of, std::size_t memory)
@@ -34,6 +39,10 @@ value_set::value_set(distinct_values& source, field_desc of, std::size_t memory)
     constexpr std::size_t usual_block = 4096, fewest_in_block = 32;
     block_size = std::max(usual_block / length, fewest_in_block) * length;
     while (const std::uint8_t* const value = source.next()) {
+        if (is_unknown(value_in(value, desc))) {
+            has_unknown = true;
+            continue;
+        }
         values& room = kept.size() < memory ? kept : block;
         room.insert(room.end(), value, value + length);
         highest.assign(value, value + length);
@@ -87,7 +96,9 @@ bool value_set::contains(const plain_value& value) {
 }
 
 int value_set::relations_of(const plain_value& value) {
-    if (kept.empty()) return 0;
-    return (order(value, highest.data()) < 0 ? cmp_less : 0) |
+    const int unknown = has_unknown ? no_relation : 0;
+    if (kept.empty()) return unknown;
+    if (is_unknown(value)) return no_relation;
+    return unknown | (order(value, highest.data()) < 0 ? cmp_less : 0) |
            (order(value, kept.data()) > 0 ? cmp_greater : 0) | (contains(value) ? cmp_equal : 0);
 }

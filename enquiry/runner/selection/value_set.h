@@ -33,8 +33,10 @@ class value_set {
     value_set() = default;  // empty
     value_set(distinct_values& source, field_desc of, std::size_t memory = value_set_memory);
 
-    // Whether some member lies above the value (cmp_less), below it (cmp_greater), or equals it (cmp_equal).
+    // Whether some member lies above the value (cmp_less), below it (cmp_greater), equals it (cmp_equal), or
+    // has no relation to it, since one of both was divided by zero.
     int relations_of(const plain_value& value);
+    static constexpr int no_relation = 0x8000;  // beside the outcomes of `compare`, none of which it is
 
   private:
     using values = std::vector<std::uint8_t>;
@@ -48,6 +50,7 @@ class value_set {
     field_desc desc = 0;
     std::size_t length = 0, block_size = 0;
     values kept, highest;
+    bool has_unknown = false;  // what was divided by zero, which isn't kept
 
     file_descriptor file;
     std::size_t file_size = 0;

@@ -84,8 +84,9 @@ bool calculate_column(query_field& column, std::uint8_t* row) {
     if (column.desc & fd_float) stack[sp].number = calculated_amount(stack[sp].number, column.desc);
     const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
     store(row + column.offset, column.desc, column.type);
-    if (!is_numeric(column.desc) || column.desc & fd_float) return true;
-    const bool fits = holds(row + column.offset, column.desc, wanted);
+    if (!is_numeric(column.desc)) return true;
+    const bool fits = column.desc & fd_float ? !(is_date_or_time(column.type) && wanted <= -1)
+                                             : holds(row + column.offset, column.desc, wanted);
     column.excess = fits ? std::nullopt : std::optional(wanted);
     return fits;
 }

@@ -17,14 +17,33 @@ static field_desc amount_desc(int digits) {
     return result_desc(fd_float, std::max(digits, digits_of_a_double - shape.decs), shape.decs);
 }
 
+// Only a float can hold what is divided by zero.
+static bool divides(code_link chain) {
+    const auto is_float = [](const query_field* field) { return (field->desc & fd_float) != 0; };
+    return std::ranges::any_of(code_list(chain, op_record::next), [&](code_link op) {
+        switch (get_code(op, op_record::code)) {
+            case op_divide: return true;
+            case op_argument: return divides(get_code(op, op_argument_operands::chain));
+            case op_push_aggregate:
+                return divides(
+                    enquiry.aggregates[get_code(op, op_aggregate_operands::aggregate) - 1].argument);
+            case op_push_field: return is_float(&field_numbered(get_code(op, op_push_field_operands::field)));
+            case op_select:
+                return std::ranges::any_of(
+                    enquiry.heads[get_code(op, op_select_operands::select) - 1].selected, is_float);
+            default: return false;
+        }
+    });
+}
+
 static void take_shape(query_field& column) {
     constexpr int longest_text = fd_packed - 1;  // that a descriptor can tell
     column.type = column.dtype = shape.type;
     if (shape.numeric()) {
         const int digits = shape.ints + (get_code(column.expression, op_record::next) != 0);
         const bool is_moment = is_date_or_time(shape.type);
-        column.desc =
-            shape.decs > 0 && !is_moment ? amount_desc(digits) : result_desc(fd_binary, digits, shape.decs);
+        const bool is_amount = (shape.decs > 0 && !is_moment) || divides(column.expression);
+        column.desc = is_amount ? amount_desc(digits) : result_desc(fd_binary, digits, shape.decs);
         if (is_moment) column.desc &= ~fd_signed;
     } else {
         column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
