@@ -1,10 +1,12 @@
 #include "enquiry/common/evaluator.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
 #include "compiler/parser.h"
 #include "compiler/select/select_policy.h"
+#include "enquiry/common/result_size.h"
 #include "lib/program_hooks.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
@@ -64,6 +66,15 @@ static bool is_unknown(int entry) {
     return entry >= 0 && is_numeric(st_desc[entry]) && std::isnan(stack[entry].number);
 }
 
+void push_column(const std::uint8_t* value, field_desc desc, column_type type) {
+    pushfld(value, desc, type);
+    if (is_numeric(desc) && desc & fd_rounded) st_desc[sp] = desc;
+}
+
+double compared_number(int entry) {
+    return compared_amount(stack[entry].number, st_desc[entry]);
+}
+
 bool numbers_stand(double a, int outcomes, double b) {
     return !std::isunordered(a, b) && counts_as_true(cmp(a, b), outcomes);
 }
@@ -71,13 +82,18 @@ bool numbers_stand(double a, int outcomes, double b) {
 static bool compare_known(std::uint16_t flags) {
     constexpr std::uint16_t any_outcome = cmp_equal | cmp_greater | cmp_less;
     if (is_unknown(sp) || is_unknown(sp - 1)) flags &= ~any_outcome;
+    for (int entry = std::max(sp - 1, 0); entry <= sp; ++entry)
+        if (is_numeric(st_desc[entry])) stack[entry].number = compared_number(entry);
     return compare(flags) != 0;
 }
 
 // Neither has what a function makes of it a number: the month of no date would be January.
 static void call_function(int function, int arguments) {
     bool has_unknown = false;
-    for (int entry = sp - arguments + 1; entry <= sp; ++entry) has_unknown |= is_unknown(entry);
+    for (int entry = sp - arguments + 1; entry <= sp; ++entry) {
+        has_unknown |= is_unknown(entry);
+        if (is_numeric(st_desc[entry])) st_desc[entry] &= ~fd_rounded;
+    }
     pushfunction(function, arguments);
     if (has_unknown && is_numeric(st_desc[sp])) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
 }

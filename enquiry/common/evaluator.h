@@ -27,6 +27,10 @@ inline field_argument argument_for(const std::uint8_t* first, int occurs, field_
 // Before anything is compiled. It empties the compiler's areas and sets the word classes of the 4GL.
 void start_evaluator(const operand_supplier& operands, const program_values& values);
 
+// A column's value, which remembers its decimals for comparisons.
+void push_column(const std::uint8_t* value, field_desc desc, column_type type);
+double compared_number(int entry);  // of the value stack
+
 void run_chain(code_link chain);  // adds its value to the stack; a condition empties the stack first
 void evaluate(code_link chain);   // leaves its value as the only entry
 double number_of(code_link chain);

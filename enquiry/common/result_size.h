@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "lib/values/field_desc.h"
+#include "lib/values/number_tables.h"
 #include "lib/values/value_format.h"
 
 inline constexpr int most_result_digits = 18;
@@ -20,6 +21,15 @@ inline field_desc result_desc(field_desc kind, int integers, int places) {
 inline double calculated_amount(double value, field_desc desc) {
     constexpr int usual_places = 8;
     return nearest_amount(value, std::max(decimals(desc), usual_places));
+}
+
+// Such a column (fd_rounded) compares as the number that it shows: nobody can ask for decimals that he
+// doesn't see.
+inline double compared_amount(double value, field_desc desc) {
+    constexpr double exact = 1e15;
+    const double scaled = std::fabs(value) * power10(decimals(desc)), whole = std::floor(scaled);
+    if (!(desc & fd_rounded) || !(scaled < exact)) return value;
+    return std::copysign((whole + rounds_up(scaled, whole)) / power10(decimals(desc)), value);
 }
 
 // The form in which a number shows whole that may have outgrown its field's digits, as a large sum does.

@@ -8,6 +8,7 @@
 #include <new>
 #include <utility>
 
+#include "enquiry/common/result_size.h"
 #include "lib/bytes.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
@@ -31,10 +32,19 @@ static void put_number_key(const std::uint8_t* field, field_desc desc, std::uint
     constexpr std::uint64_t sign = std::uint64_t{1} << 63;
     double value;
     get_val(field, desc, value);
-    if (desc & fd_float && std::fabs(value) < coarser_than_steps)
+    if (desc & fd_rounded)
+        value = compared_amount(value, desc);
+    else if (desc & fd_float && std::fabs(value) < coarser_than_steps)
         value = std::rint(value * steps_in_one) / steps_in_one;
     const auto bits = std::bit_cast<std::uint64_t>(value + 0.0);  // no negative zero
     put_be64(key, bits & sign ? ~bits : bits | sign);
+}
+
+bool same_number(const std::uint8_t* a, const std::uint8_t* b, field_desc desc) {
+    std::uint8_t keys[2][word_size];
+    put_number_key(a, desc, keys[0]);
+    put_number_key(b, desc, keys[1]);
+    return std::memcmp(keys[0], keys[1], word_size) == 0;
 }
 
 // What stands behind a NUL is no part of a text.

@@ -71,7 +71,8 @@ static list_column* new_column() {
 static void newfield(list_column& column) {
     column.shown = form_of_value(fd_float);
     const int places = decimals(column.shown.desc);
-    column.desc = shape.alpha() ? column.shown.desc : result_desc(fd_float, most_result_digits, places);
+    column.desc =
+        shape.alpha() ? column.shown.desc : result_desc(fd_float | fd_rounded, most_result_digits, places);
 }
 
 static bool read_operator(assignment& set) {

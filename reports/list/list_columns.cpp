@@ -2,11 +2,11 @@
 #include "reports/list/list_columns.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "enquiry/common/extract.h"
 #include "enquiry/common/result_size.h"
+#include "enquiry/common/row_sort.h"
 #include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -53,7 +53,6 @@ bool testset(const field_set& set, const std::uint8_t* one, const std::uint8_t* 
         if (std::memcmp(one + column->offset, other + column->offset, bytesize(column->desc)) == 0)
             return false;
         if (!column->numeric()) return cmp(column->text_in(one), column->text_in(other)) != 0;
-        const double a = column->number_in(one), b = column->number_in(other);
-        return std::isnan(a) != std::isnan(b) || cmp(a, b) != 0;
+        return !same_number(one + column->offset, other + column->offset, column->desc);
     });
 }

@@ -99,7 +99,7 @@ static void push_operand(std::uint32_t number, code_link) {
     else if (kind == operand::total || is_summary)
         push_number(column->total.value());
     else
-        pushfld(current_record + column->offset, column->desc, column->shown.type);
+        push_column(current_record + column->offset, column->desc, column->shown.type);
 }
 
 static field_argument load_top_field(std::uint32_t number, bool) {

@@ -81,7 +81,9 @@ static void run(const for_statement& loop) {
 static const statements& proc_switch(const switch_statement& choice) {
     evaluate(choice.value);
     const int top = sp--;
-    const auto is_number = [&](double number) { return numbers_stand(stack[top].number, cmp_equal, number); };
+    const auto is_number = [&](double number) {
+        return numbers_stand(compared_number(top), cmp_equal, number);
+    };
     const auto is_text = [&](const std::string& text) {
         return (choice.by_bytes ? cmpalpha : hooks.io_sort_cmp_str)(stack_text(top), text) == 0;
     };
@@ -120,8 +122,11 @@ class row_source {
 
 static bool group_changed(const rpt_group& group, const std::uint8_t* next) {
     return std::ranges::any_of(group.keys, [&](const rpt_column* key) {
-        return std::memcmp(&record[key->offset], next + key->offset, static_cast<std::size_t>(key->length)) !=
-               0;
+        const std::uint8_t* const last = &record[key->offset];
+        const auto length = static_cast<std::size_t>(key->length);
+        if (std::memcmp(last, next + key->offset, length) == 0) return false;
+        return !(key->desc & fd_rounded) || !is_numeric(key->desc) ||
+               !same_number(last, next + key->offset, key->desc);
     });
 }
 

@@ -99,7 +99,7 @@ static std::set<const std::uint8_t*> divided_by_zero;  // the bytes of a field c
 void push_value(const rpt_column& column, const std::uint8_t* occurrence) {
     if (!divided_by_zero.empty() && divided_by_zero.contains(occurrence))
         return push_number(std::numeric_limits<double>::quiet_NaN(), column.type);
-    pushfld(occurrence, column.desc, column.type);
+    push_column(occurrence, column.desc, column.type);
 }
 
 void store_value(const rpt_column& column, std::uint8_t* occurrence) {
@@ -112,7 +112,7 @@ void store_value(const rpt_column& column, std::uint8_t* occurrence) {
     store(occurrence, column.desc, column.type);
 }
 
-static void push_column(std::uint32_t number, code_link subscript) {
+static void push_field(std::uint32_t number, code_link subscript) {
     const rpt_column& column = column_of(number);
     push_value(column, fld_addr(column, subscript));
 }
@@ -151,7 +151,7 @@ void reset_aggr(const aggregate_list& list) {
 
 void start_expressions() {
     static constexpr operand_supplier operands{put_column, column_reference, put_aggr, true};
-    start_evaluator(operands, {.push_field = push_column,
+    start_evaluator(operands, {.push_field = push_field,
                                .push_aggregate = pushaggr,
                                .field = load_top_field,
                                .report = report_place});

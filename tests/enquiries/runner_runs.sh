@@ -116,6 +116,9 @@ not_(6_/_(nr_-_1))
 END
 says 'update plans set sales[1] = 5 / (slot - 1)' 'Operation : UPDATE sales/*out of range*/255'
 
+# --- a calculated column compares as it shows
+gives 'select s = nr / 70000 n = count from many where nr < 6 and s in (0, 0.0001) group by s' '0.0000|3/0.0001|2/0'
+
 # --- values that don't fit
 says 'update plans set sales[1] = slot * 30000' 'Operation : UPDATE sales/*out of range*/255'
 says 'insert into plans (slot) select 0 - nr from many where nr < 2' 'Operation : INSERT slot/*/255'

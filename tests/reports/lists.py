@@ -154,6 +154,8 @@ class Lists(unittest.TestCase):
              'north/north/north/qty = 300/south/qty = 700/Total price = 13.75'),
             ('suppress price unique record on area subtotal qty with breaks area total qty', 'north b 300/south b 700/----/1000'),
             ('suppress area shop qty price total qty', '/Total qty = 1000'),
+            ('suppress area shop price set part = qty / 1000000 suppress part subtotal qty with breaks part',
+             '50/120/130/----/300/700/----/700'),
             ('suppress qty price unique record area shop unique area', 'north a/b/south b'),
             ('suppress area shop qty price set count += 1 set cost = qty * price total cost',
              '1 75.00/2 240.00/3 1300.00/4 175.00/---------/1790.00'),

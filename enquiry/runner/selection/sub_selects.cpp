@@ -76,8 +76,8 @@ static void sub_query(query_head& head) {
 static code_link compare_with_rows(query_head& head, code_link comparison) {
     if (comparison == 0 || get_code(comparison, op_record::code) != op_compare || sp < 0)
         fail(text_of(runner_text::error_in_pushselect));
-    const plain_value left =
-        is_numeric(st_desc[sp]) ? plain_value{true, stack[sp].number} : plain_value{false, 0, stack_text(sp)};
+    const plain_value left = is_numeric(st_desc[sp]) ? plain_value{true, compared_number(sp)}
+                                                     : plain_value{false, 0, stack_text(sp)};
     const int found = head.result.relations_of(left), wanted = get_code(comparison, op_condition::flags);
     const bool truth = head.mode == select_mode::all ? (found & ~wanted) == 0 : (found & wanted) != 0;
     sp = -1;
@@ -94,7 +94,7 @@ code_link pushselect(code_link operation) {
     } else if (head.mode != select_mode::value) {
         return compare_with_rows(head, get_code(operation, op_record::next));
     } else if (head.result_rows == 1) {
-        pushfld(head.first_result.data(), head.selected[0]->desc, head.selected[0]->type);
+        push_column(head.first_result.data(), head.selected[0]->desc, head.selected[0]->type);
     } else {
         fail(text_format("%s %zu %s, %s", text_of(runner_text::sub_query_returned), head.result_rows,
                          text_of(runner_text::records), text_of(runner_text::use_all_or_any)));

@@ -7,6 +7,7 @@
 #include <ranges>
 #include <string>
 
+#include "enquiry/common/result_size.h"
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
 #include "lib/descriptor.h"
@@ -73,7 +74,9 @@ void value_set::read_block(std::size_t number) {
 }
 
 int value_set::order(const plain_value& value, const std::uint8_t* member) const {
-    return cmp_values(value, value_in(member, desc));
+    plain_value other = value_in(member, desc);
+    if (other.numeric) other.number = compared_amount(other.number, desc);
+    return cmp_values(value, other);
 }
 
 // How many of the members do not lie above the value.

@@ -56,7 +56,7 @@ static void push_field(std::uint32_t number, code_link subscript) {
         return push_number(*field.excess, field.type);
     if (field.sought && field.object->is_null && field.head->is_joining && subscript == 0)
         return push_field(field.sought->number, 0);
-    pushfld(value_of(field) + element_offset(field, subscript), field.desc, field.type);
+    push_column(value_of(field) + element_offset(field, subscript), field.desc, field.type);
 }
 
 static field_argument load_top_field(std::uint32_t number, bool) {

@@ -14,7 +14,7 @@
 // An amount keeps more decimals than it shows: a picture and the sums of a list go by its true value.
 static field_desc amount_desc(int digits) {
     constexpr int digits_of_a_double = 7;  // a shorter float has only half its bytes
-    return result_desc(fd_float, std::max(digits, digits_of_a_double - shape.decs), shape.decs);
+    return result_desc(fd_float | fd_rounded, std::max(digits, digits_of_a_double - shape.decs), shape.decs);
 }
 
 // Only a float can hold what is divided by zero.
