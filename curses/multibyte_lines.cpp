@@ -6,14 +6,24 @@
 #include "lib/character_columns.h"
 #include "lib/site/settings.h"
 
-constexpr int first_further = 16, byte_bits = 8;  // where a letter's further bytes begin
+// Behind a letter's further bytes lie the codes of its marks, as many as there is room for: both marks of a
+// Thai letter, which have three bytes each.
+constexpr int first_further = 16, byte_bits = 8, mark_bits = 16, cell_bits = 64;
 
 static cell character_cell(std::string_view character) {
     cell result = static_cast<unsigned char>(character[0]);
     int place = first_further;
-    for (std::string_view rest = character.substr(1); !rest.empty() && place < 64; place += byte_bits) {
-        result |= static_cast<cell>(static_cast<unsigned char>(rest[0])) << place;
-        rest.remove_prefix(1);
+    const std::size_t letter = first_utf8_letter(character).bytes;
+    for (const char byte : character.substr(1, letter - 1)) {
+        result |= static_cast<cell>(static_cast<unsigned char>(byte)) << place;
+        place += byte_bits;
+    }
+    const bool takes_marks = letter == static_cast<std::size_t>(utf8_length(character[0]));
+    character.remove_prefix(takes_marks ? letter : character.size());
+    for (; !character.empty() && place + mark_bits <= cell_bits; place += mark_bits) {
+        const coded_letter mark = first_utf8_letter(character);
+        result |= static_cast<cell>(mark.code) << place;
+        character.remove_prefix(mark.bytes);
     }
     return result;
 }
@@ -23,8 +33,7 @@ std::vector<cell> cells_of(std::string_view text) {
     cells.reserve(text.size());
     while (!text.empty()) {
         const std::size_t length = character_bytes(text);
-        // Of the marks on a letter those that the cell has room for.
-        const std::string_view character = length > 7 ? whole_characters(text, 7) : text.substr(0, length);
+        const std::string_view character = text.substr(0, length);
         cells.push_back(character_cell(character));
         if (text_columns(character) == 2) cells.push_back(RIGHT_HALF);
         text.remove_prefix(length);
@@ -35,8 +44,10 @@ std::vector<cell> cells_of(std::string_view text) {
 void append_character(std::string& text, cell character) {
     if ((character & ~A_ATTRIBUTES) == RIGHT_HALF) return;
     text += static_cast<char>(character & A_CHARTEXT);
-    for (character >>= first_further; character != 0; character >>= byte_bits)
+    int left = utf8_length(static_cast<int>(character & A_CHARTEXT)) - 1;
+    for (character >>= first_further; character != 0 && left > 0; character >>= byte_bits, --left)
         text += static_cast<char>(character);
+    for (; character != 0; character >>= mark_bits) append_utf8(text, character & 0xFFFF);
 }
 
 static bool is_glyph(cell character) {

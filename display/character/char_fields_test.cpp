@@ -118,7 +118,8 @@ TEST_F(character_fields, hold_a_letter_in_each_column) {
                  {"Łódź", 3, "Łód|"},
                  {"日本語", 5, "日本 |"},
                  {"Zoe\u0308", 4, "Zoe\u0308 |"},
-                 {"a\xF6z", 3, "a\xF6z|"}};  // no UTF-8
+                 {"\u0E17\u0E35\u0E48 a", 4, "\u0E17\u0E35\u0E48 a |"},  // with both marks
+                 {"a\xF6z", 3, "a\xF6z|"}};                              // no UTF-8
     for (const auto& one : cases) {
         di_curses_act_fld(add(di_text_field, 1, one.width, 1), "|");
         di_curses_act_fld(add(di_text_field, 1, 0, one.width), one.text);
