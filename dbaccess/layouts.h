@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "dbaccess/object_info.h"
+#include "lib/letters.h"
+#include "lib/site/settings.h"
 
 // How the line that was separated last fits its object.
 struct line_fit {
@@ -25,12 +27,16 @@ std::string gen_extern(const object_layout& object, const std::uint8_t* record);
 std::string gen_prn(const object_layout& object, const std::uint8_t* record);
 
 // What must not stand inside a text of a line, as it would shift the values behind it: line ends, and the
-// separator where no quotes protect it. Another character takes its place. True when there was any.
+// separator where no quotes protect it. Another character takes its place. True when there was any. What
+// fills the upper end of a range is shown as on the screen.
 template <class Text>
 bool make_fit_for_line(Text&& text, char separator_or_0, char in_its_place = ' ') {
     const auto is_unfit = [&](auto c) {
         return c == '\n' || c == '\r' || (separator_or_0 && static_cast<char>(c) == separator_or_0);
     };
+    if (_multi_byte_data == 'M')
+        std::ranges::replace_if(
+            text, [](auto c) { return static_cast<unsigned char>(c) == fills_range_end; }, '~');
     if (std::ranges::none_of(text, is_unfit)) return false;
     std::ranges::replace_if(text, is_unfit, in_its_place);
     return true;

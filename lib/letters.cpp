@@ -124,7 +124,9 @@ void put_letters(std::span<column_letter> columns, std::string_view text) {
     }
     std::ptrdiff_t given_back = 0;
     for (text = whole_characters(text, text.size()); !text.empty() && column != columns.end();) {
-        const int width = take_letter(text, *column++);
+        const int width = take_letter(text, *column);
+        if (*column == fills_range_end) *column = U'~';
+        ++column;
         if (width == 2 && column == columns.end())
             column[-1] = U' ';
         else if (width == 2)

@@ -22,6 +22,9 @@ coded_letter first_data_letter(std::string_view text);
 void append_utf8(std::string& text, unsigned code);
 void append_data(std::string& text, unsigned code);  // '?' for a letter that the site's data can't hold
 
+// What MAX-VALUE fills texts of UTF-8 with. It is no letter, so all that leaves the system has '~' for it.
+inline constexpr unsigned char fills_range_end = 0xFF;
+
 bool is_utf8(std::string_view text);  // throughout; so is ASCII
 std::string utf8_from_data(std::string_view text);
 

@@ -13,9 +13,9 @@ TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
     } cases[] = {
         {"\xC5\x81\xC3\xB3\x64", 7, "\xC5\x81\xC3\xB3\x64~~", "\xC5\x81\xC3\xB3\x64  ~~"},
         {"\xC3\xB3\xC3\xB3", 3, "\xC3\xB3\xC3", "\xC3\xB3\xC3\xB3 "},
-        {"a\xE2\x82", 4, "a\xE2\x82~", "a  ~"},                  // cut before its end
-        {"\xF6\xC3z\xFF", 4, "\xF6\xC3z\xFF", "\xF6\xC3z\xFF"},  // no UTF-8
-        {"e\u0308a", 5, "e\u0308a~", "e\u0308a  ~"},             // a combining mark has no column
+        {"a\xE2\x82", 4, "a\xE2\x82~", "a  ~"},               // cut before its end
+        {"\xF6\xC3z\xFF", 4, "\xF6\xC3z\xFF", "\xF6\xC3z~"},  // no UTF-8
+        {"e\u0308a", 5, "e\u0308a~", "e\u0308a  ~"},          // a combining mark has no column
         {"\u0E19\u0E38a", 8, "\u0E19\u0E38a~", "\u0E19\u0E38a     ~"},
         {"\u6771\u4EAC", 7, "\u6771\u4EAC~", "\u6771\u4EAC  ~"},  // and a wide letter two
         {"a\u6771\u4EAC", 4, "a\u6771", "a\u6771 "},

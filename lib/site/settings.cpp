@@ -78,7 +78,7 @@ static void take_control_record(const std::string& record) {
     _rollback_allowed = record[ctrl_rollback] != 'N';
     _multi_byte_data = one_of(ctrl_multi_byte, "MDS", 'S');
     // Behind all letters of UTF-8, where nearly every name of some alphabets begins beyond '~'.
-    if (_multi_byte_data == 'M' && !record[ctrl_high_char]) _high_char = 0xFF;
+    if (_multi_byte_data == 'M' && !record[ctrl_high_char]) _high_char = fills_range_end;
     _opt_fast_key_cmnd = record[ctrl_fast_key] == 'Y';
     _single_keystroke = record[ctrl_single_keystroke] != 'N';
     _send_using_unix_mail = record[ctrl_unix_mail] == 'Y';
