@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lib/ascii.h"
 #include "lib/character_columns.h"
 #include "lib/site/settings.h"
 
@@ -118,7 +119,7 @@ static int take_letter(std::string_view& text, column_letter& letter) {
 void put_letters(std::span<column_letter> columns, std::string_view text) {
     columns = columns.first(std::min(columns.size(), text.size()));
     auto column = columns.begin();
-    if (_multi_byte_data != 'M') {  // each field of each printed line comes here
+    if (_multi_byte_data != 'M' || is_ascii(text)) {  // each field of each printed line comes here
         for (const char byte : text.substr(0, columns.size())) *column++ = static_cast<unsigned char>(byte);
         return;
     }
@@ -155,7 +156,14 @@ void append_letter(std::string& text, column_letter letter) {
 }
 
 std::string text_in(std::span<const column_letter> columns) {
+    const std::size_t used = std::u32string_view(columns.data(), columns.size()).find_last_not_of(U' ') + 1;
     std::string text;
-    for (const column_letter letter : columns) append_letter(text, letter);
-    return text;
+    text.reserve(columns.size());  // mostly blanks, as a line may be 2048 wide
+    for (const column_letter letter : columns.first(used)) {
+        if (letter <= 0xFF)
+            text += static_cast<char>(letter);
+        else
+            append_letter(text, letter);
+    }
+    return text.append(columns.size() - used, ' ');
 }
