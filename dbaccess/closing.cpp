@@ -85,27 +85,29 @@ static bool close_lookup(object_info& object) {
 }
 
 int close_file(object_info& object, bool keep_position) {
-    object.is_closed |= !keep_position;
     if (!(object.o_flags & ob_in_trans) || object.state != 'I') return leave_file(object, keep_position);
     close_lookup(object);
     return 0;
 }
 
+void start_anew(object_info& object) {
+    lose_loops(object);
+    object.rowid = {};
+    forget_place(object);
+    object.way = {};
+    object.selection = 0;
+    object.o_flags &= ~ob_was_insert;
+}
+
 int leave_file(object_info& object, bool keep_position) {
     close_lookup(object);
-    if (!keep_position) lose_loops(object);
+    if (!keep_position) start_anew(object);
     int result = 0;
     if (object.o_fd >= 0) {
         if (keep_position) {
             leave_loop(object);
             save_place(object);
             give_up_kept_places(object);
-        } else {
-            object.rowid = {};
-            forget_place(object);
-            object.way = {};
-            object.selection = 0;
-            object.o_flags &= ~ob_was_insert;  // reading on starts anew
         }
         if (rowid_is_null(object.rowid)) object.o_flags |= ob_no_record;
         if ((object.o_flags & ob_in_trans) && object.state == 'I') note_left_part(object);
@@ -180,6 +182,16 @@ void close_all(bool end_of_run) {
     if (servers != 0) io_cisam({.op = io_op::close_all, .mode = servers});
     io_cisam({.op = io_op::close_all});
     if (end_of_run) io_sequence = 0;
+}
+
+void close_as_asked(db_program* only) {
+    if (only)
+        close_all_prg(*only, false);
+    else
+        close_all(false);
+    for (db_program* program : db_programs)
+        if (!only || program == only)
+            for (object_info& object : program->objects) object.is_open = false;
 }
 
 // --- freeing a descriptor

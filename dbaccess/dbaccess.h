@@ -123,11 +123,13 @@ inline bool is_locked_error() {
 }
 
 int close_file(object_info& object, bool keep_position);
-// Before the program goes to another folder and leaves its objects open: they go on with their files, also
-// when these are closed for a CALL or for want of descriptors.
-void keep_files();
+// Before the program goes to another folder. Objects that stay open go on with their files; of the others the
+// place is only good in the file that they had.
+void note_files();
 io_mode close_all_prg(db_program& program, bool end_of_run);
 void close_all(bool end_of_run);
+// The program itself closes all its objects, or those of one library.
+void close_as_asked(db_program* only = nullptr);
 bool close_one(int count, bool indexed);  // frees a descriptor
 
 const object_field& field_in(const object_info& object, std::uint32_t field);

@@ -135,8 +135,9 @@ struct object_info {
     std::int32_t selection = 0;       // the SELECT that last moved the object; 0 after any other move
     running_loop* loop = nullptr;     // the innermost EXTRACT or SELECT that reads the object
     std::optional<std::string> name;  // set at run time; else the layout's
-    std::string kept_path;  // see keep_files; its next open ends that when the program has closed it
-    bool is_closed = false;
+    // For the program, that is also while the file is closed for a CALL or for want of descriptors.
+    bool is_open = false;
+    std::string left_file;  // that it had when the program went to another folder: see note_files
     scroll_log* scroll = nullptr;
     std::uint32_t stamp = 0;       // io_sequence at the last use
     std::uint32_t roll_backs = 0;  // that have left it without a current record; only good to be compared

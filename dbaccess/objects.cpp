@@ -42,8 +42,12 @@ io_mode obj_io_mode(const object_info& object) {
     return mode | (object.o_flags & ob_local ? mode_local : object.o_flags & ob_server);
 }
 
-std::string vername(const object_info& object) {
-    if (!object.kept_path.empty()) return object.kept_path;
+// A temporary file stays the object's own until it is removed.
+static bool keeps_left_file(const object_info& object) {
+    return !object.left_file.empty() && (object.is_open || (object.o_flags & ob_temporary));
+}
+
+static std::string given_name(const object_info& object) {
     const std::string& name = object.name ? *object.name : object.layout.file;
     if (name.empty()) return {};
     std::string path = swap_environ(name);
@@ -52,16 +56,30 @@ std::string vername(const object_info& object) {
     return path;
 }
 
-void keep_files() {
+std::string vername(const object_info& object) {
+    return keeps_left_file(object) ? object.left_file : given_name(object);
+}
+
+// Good in every folder.
+static std::string whole_name(const object_info& object) {
+    std::string name = given_name(object);
+    const std::size_t mark = name.starts_with(':');  // of a file on this machine
+    int server = 0;
+    if (name.size() <= mark || name[mark] == '/' || (mark == 0 && net_file_name(name, server))) return name;
+    io_answer there;
+    const bool is_here = mark != 0 || is_local(object);
+    if (!is_here && io_net(0, {.op = io_op::current_dir, .answer = &there}) < 0) return name;
+    return name.insert(mark, (is_here ? current_directory() : there.text) + '/');
+}
+
+void note_files() {
     for (db_program* program : db_programs)
         for (object_info& object : program->objects) {
-            if (object.o_fd < 0 && rowid_is_null(object.rowid)) continue;
-            const std::string name = vername(object);
-            const std::size_t mark = name.starts_with(':');  // of a file on this machine
-            const bool is_relative = is_local(object) && name.size() > mark && name[mark] != '/';
-            object.kept_path = name;
-            if (is_relative) object.kept_path.insert(mark, current_directory() + '/');
-            object.is_closed = false;
+            if (object.state == 0 || object.state == 'M') continue;
+            if (object.left_file.empty()) object.left_file = whole_name(object);
+            object.folder = folder_rule::unknown;  // its log may be another one than that of the new folder
+            const bool waits = object.o_fd >= 0 && !object.is_open;  // closed within a transaction
+            if (waits && !(object.o_flags & ob_in_trans)) leave_file(object, false);
         }
 }
 
@@ -73,8 +91,7 @@ static std::string without_links(const std::string& name, std::string_view exten
     return found.ends_with(extension) ? found.substr(0, found.size() - extension.size()) : found;
 }
 
-std::string file_identity(const object_info& object) {
-    std::string name = vername(object);
+static std::string identity_of(const object_info& object, std::string name) {
     const bool is_local_name = name.starts_with(':');
     if (is_local_name) name.erase(0, 1);
     if ((object.state != 0 ? object.state : object.layout.file_type) == 'M') return 'M' + name;
@@ -85,6 +102,10 @@ std::string file_identity(const object_info& object) {
         server = 0;
     if (server < 0) return without_links(name, extension_of(object.layout.file_type));
     return std::to_string(server) + ':' + std::filesystem::path(name).lexically_normal().string();
+}
+
+std::string file_identity(const object_info& object) {
+    return identity_of(object, vername(object));
 }
 
 std::string vername_server(object_info& object) {
@@ -296,14 +317,18 @@ static int open_or_create(object_info& object, std::uint32_t flags) {
     return object.o_fd;
 }
 
+static bool is_in_other_folder(const object_info& object) {
+    return !object.left_file.empty() &&
+           identity_of(object, object.left_file) != identity_of(object, whole_name(object));
+}
+
 static void set_name(object_info& object, std::string_view text) {
     const std::string name(strip_trail(text.substr(0, text.find('\0'))));
-    if ((object.o_flags & ob_temporary) && name != (object.name ? *object.name : object.layout.file))
-        remove_file(object);
+    const bool is_other =
+        name != (object.name ? *object.name : object.layout.file) || is_in_other_folder(object);
+    if ((object.o_flags & ob_temporary) && is_other) remove_file(object);
     object.name = name;
-    object.kept_path.clear();
-    object.rowid = {};
-    object.o_flags &= ~ob_was_insert;
+    start_anew(object);
 }
 
 // What the program makes to last doesn't go into its temporary file, which is removed at its end.
@@ -312,8 +337,8 @@ static void leave_temporary_file(object_info& object, std::uint32_t flags) {
     if (!(object.o_flags & ob_temporary) || (flags & open_temporary) || !makes) return;
     remove_file(object);
     object.name.reset();
-    object.rowid = {};
-    object.o_flags &= ~ob_was_insert;
+    object.is_open = false;
+    start_anew(object);
 }
 
 // A name that nobody else uses, from the driver or the system.
@@ -374,14 +399,23 @@ int check_folder(object_info& object) {
     return 0;
 }
 
+// An OPEN that asks for something else than what is open takes the file of the folder that is current now.
+static void choose_file(object_info& object, bool is_named, std::uint32_t flags) {
+    const std::uint32_t asked = flags & ~(std::uint32_t{ob_in_trans} | open_create_missing);
+    if (is_named || asked != (object.o_flags & ob_manner_of_open)) object.is_open = false;
+    if (keeps_left_file(object)) return;
+    if (is_in_other_folder(object)) start_anew(object);
+    object.left_file.clear();
+}
+
 static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {
-    if (std::exchange(object.is_closed, false)) object.kept_path.clear();
     const bool was_temporary = (object.o_flags & ob_temporary) != 0;
     const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
     if (name)
         set_name(object, *name);
     else
         leave_temporary_file(object, flags);
+    choose_file(object, name.has_value(), flags);
     if (_db_locked && (flags & open_create)) {
         errno = iserrno = err_creation_refused;
         return -1;
@@ -407,6 +441,7 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
         object.o_flags &= ~(flags & kept_open_flags & ~before);
     else if (flags & open_create)
         check_folder(object);  // it has lost its records
+    object.is_open |= object.o_fd >= 0;
     return object.o_fd;
 }
 
@@ -417,12 +452,17 @@ static int open_anew(object_info& object, std::uint32_t flags) {
     const std::uint32_t old_flags = object.o_flags;
     const std::int16_t old_locks = object.lock_state;
     const folder_rule old_folder = object.folder;
+    const std::string old_file = object.left_file;
     const int made = do_open(object, std::nullopt, flags);
     const std::uint32_t new_flags = std::exchange(object.o_flags, old_flags);
     const std::int16_t new_locks = std::exchange(object.lock_state, old_locks);
     const folder_rule new_folder = std::exchange(object.folder, old_folder);
     object.o_fd = old;
-    if (made < 0) return -1;
+    if (made < 0) {
+        object.is_open = true;
+        object.left_file = old_file;
+        return -1;
+    }
     leave_file(object, false);
     object.o_flags = new_flags;
     object.lock_state = new_locks;
@@ -443,8 +483,7 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
                  std::uint32_t /*list*/, bool quiet) {
     if (object.o_fd >= 0) {
         if (!name && (flags & ~open_create_missing) == 0 && (object.o_flags & ob_manner_of_open) == 0)
-            return 0;
-        object.kept_path.clear();
+            return need_open(object);
         const bool starts_anew = (flags & (open_create | open_temporary)) != 0;
         if ((object.o_flags & ob_in_trans) && object.state == 'I' && !starts_anew) {
             iserrno = err_in_transaction;
@@ -460,7 +499,6 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
 
 int open_file(object_info& object, std::optional<std::string_view> name, std::uint32_t flags,
               std::uint32_t list, bool quiet) {
-    if (object.o_fd < 0) object.kept_path.clear();
     return open_file_ex(object, name, flags, list, quiet);
 }
 

@@ -31,13 +31,17 @@ inline constexpr std::uint32_t kept_open_flags = ob_manner_of_open | ob_in_trans
 
 // Opens the file when it is closed.
 inline int need_open(object_info& object, std::uint32_t list = 0) {
-    if (object.o_fd >= 0) return 0;
+    if (object.o_fd >= 0) {
+        object.is_open = true;  // also where a transaction has kept a closed file
+        return 0;
+    }
     return open_file_ex(object, std::nullopt, object.o_flags & kept_open_flags, list, true) < 0 ? -1 : 0;
 }
 
 // Closes the file for other work. close_file leaves one of the open transaction open with its object; its
 // changes can be taken back either way.
 int leave_file(object_info& object, bool keep_position);
+void start_anew(object_info& object);  // reading on begins at the file's start, and loops have lost their place
 
 // A driver call for the object's open file.
 int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,

@@ -254,6 +254,7 @@ void note_loop_delete(object_info& object) {
 
 void lose_loops(object_info& object) {
     for (running_loop* loop = object.loop; loop; loop = loop->outer) {
+        if (!loop->record) continue;  // it opens the file to begin
         loop->place = running_loop::lost;
         close_memory(object, loop->kept);
     }
@@ -368,6 +369,8 @@ bool return_to_loop(object_info& object, running_loop& loop) {
             restore_position(object);
         else if (need_open(object) != 0)
             return false;
+        else if (loop.place == running_loop::lost)  // the program has gone to another folder
+            return return_to_loop(object, loop);
     }
     if (loop.way) object.way = *std::exchange(loop.way, std::nullopt);
     const bool on_own = loop.noted_rowid == loop.rowid && loop.noted_place == object_info::at_record;

@@ -62,13 +62,13 @@ bool change_data_directory(std::string directory, bool close_files, bool own) {
     directory.erase(std::find_if(directory.begin(), directory.end(), control), directory.end());
     strip_trail(directory);
     if (close_files && in_a_trans()) miscerror("CD during TRANSACTION (transaction rolled back)");
-    if (!close_files) keep_files();
+    note_files();
     if (own && use_network == 1) {
-        if (close_files) close_all(false);
+        if (close_files) close_as_asked();
         return chdir_rightly_named(directory) == 0;
     }
     if (!changedir(directory)) return false;
-    if (close_files) close_all(false);
+    if (close_files) close_as_asked();
     const std::string before = prg_main->directory;
     note_directory(use_network > 0 ? directory : current_directory());
     if (ck_db_locked() == 0) return true;

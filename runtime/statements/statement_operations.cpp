@@ -74,16 +74,14 @@ static const std::uint8_t* close_statement(const std::uint8_t* op) {
     const int flags = get(op, op_database_operands::flags);
     const op_link link = get(op, op_database_operands::record);
     if (link == 0) {
-        if (flags & op_database_operands::all_local)
-            close_all_prg(prg->db, false);
-        else
-            close_all(false);
+        close_as_asked(flags & op_database_operands::all_local ? &prg->db : nullptr);
         return op;
     }
     object_info& object = object_at(link);
     close_file(object, false);
-    return database_result(op, flags & op_database_operands::and_remove ? remove_file(object) : 0, "REMOVE",
-                           &object, false);
+    const int result = flags & op_database_operands::and_remove ? remove_file(object) : 0;
+    object.is_open = false;
+    return database_result(op, result, "REMOVE", &object, false);
 }
 
 static const std::uint8_t* get_statement(const std::uint8_t* op) {

@@ -34,5 +34,18 @@ zorroll -Fsd "$(cd ../data && pwd -P)" || status=$?
 [ $status = 1 ]
 grep "^\*\*\* Changes of '.*/copy/late' by pid .* are missing in this log" zorroll.log
 
+# So is what one changes after it has gone to another directory with its files open.
+cat > "$work/programs/gone.spl" <<'end'
+FIELD k PIC 9
+OBJECT gone TYPE INDEXED FILE "gone" RECORD k END-RECORD KEY IS k UNIQUE
+PROCEDURE main
+  OPEN gone CREATE PERMANENT INSERT gone
+  IF cd-without-close-all("../programs") SET k = 1 INSERT gone END-IF
+END-PROCEDURE
+end
+(cd "$work/programs" && zorcmp -ln gone && cd ../data && zorspl -b ../programs/gone)
+zorroll -Fsd "$(cd ../data && pwd -P)" || true
+grep "^\*\*\* Changes of '.*/copy/gone' by pid .* are missing in this log" zorroll.log
+
 # Its answers may come from a pipe.
 yes | TERM=vt100 timeout 60 zorroll -b > "$work/output"
