@@ -41,7 +41,8 @@ inline int need_open(object_info& object, std::uint32_t list = 0) {
 // Closes the file for other work. close_file leaves one of the open transaction open with its object; its
 // changes can be taken back either way.
 int leave_file(object_info& object, bool keep_position);
-void start_anew(object_info& object);  // reading on begins at the file's start, and loops have lost their place
+void start_anew(
+    object_info& object);  // reading on begins at the file's start, and loops have lost their place
 
 // A driver call for the object's open file.
 int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,

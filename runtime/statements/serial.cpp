@@ -47,6 +47,8 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     const row_id before = object.rowid;
     const bool has_record = object.o_fd >= 0 && !(object.o_flags & ob_no_current) && keep_known(object);
     const std::vector<std::uint8_t> known = has_record ? object.known : std::vector<std::uint8_t>();
+    const field_choice* const selected = object.selected;  // an UPDATE stores no fields that were never read
+    const std::int32_t selection = object.selection;
     if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
 
     const op_link field = table_get(record, serial_rec::field);
@@ -68,9 +70,12 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     unlock(object);
     if (has_record && object.rowid != before) {
         return_to_record(object, before, known);
+        object.selected = selected;
+        object.selection = selection;
         object.taken_numbers = std::move(taken);
         return 0;
     }
+    if (has_record) object.selected = selected;
     std::erase_if(taken, [&](const auto& each) { return object.rowid != before || each.offset == offset; });
     taken.push_back({offset, given, next});
     object.taken_numbers = std::move(taken);
