@@ -89,11 +89,11 @@ static void mark_in_log(const std::string& file, const std::string& folder) {
 }
 
 static void tell_missing_in_log(const std::string& path, char file_type) {
-    static std::set<std::string> marked, told;
+    static std::set<std::string> told;
     std::error_code failure;
     const std::string file = std::filesystem::weakly_canonical(real_path(path, file_type), failure);
     const std::string folder = folder_of(file);
-    if (marked.insert(file).second) mark_in_log(file, folder);
+    mark_in_log(file, folder);  // at each open: the log may have been emptied since the last one
     if (!told.insert(folder).second) return;
     error_log log;
     log.add(get_utab_entry(tab_rec).program, "USER    : " + user_name + "\nThis program changes '" + path +

@@ -33,6 +33,7 @@ struct roll_file {
     std::uint64_t replaced_at = 0;  // where the log last tells that it was built or erased
     std::array<long, record_operations> counts{};
     long errors = 0;
+    unsigned missing_from = 0;  // the process whose unlogged changes were reported last: it marks each open
 
     // These stand with the first name only.
     //

@@ -132,7 +132,8 @@ void redo_renumbering(const log_record& record, roll_file& file) {
 
 void report_unlogged(const log_record& record) {
     roll_file& file = add_fl(record.path(), file_kind::indexed);
-    if (file.state == file_state::ignored) return;
+    if (file.state == file_state::ignored || file.missing_from == record.pid()) return;
+    file.missing_from = record.pid();
     run_log("*** Changes of '%s' by pid %u are missing in this log: it worked in another directory\n\n",
             file.path.c_str(), record.pid());
     count_failure(file, op_update);

@@ -22,11 +22,16 @@ zorroll -Fsd "$(cd ../data && pwd -P)" || { cat zorroll.log; exit 1; }
 ls ./*.dat
 diff -r -x '*.idx' -x '*.lok' -x .zor_db -x zorroll.log ../data .
 
-# What a program that works in another directory changes is missing there, and a restore says so.
+# What a program that works in another directory changes is missing there, and a restore says so, also when it has gone on
+# behind a backup, which empties the log.
 cat > "$work/programs/late.spl" <<'end'
 FIELD k PIC 9
 OBJECT late TYPE INDEXED FILE "../data/late" RECORD k END-RECORD KEY IS k UNIQUE
-PROCEDURE main OPEN late CREATE PERMANENT INSERT late END-PROCEDURE
+PROCEDURE main
+  OPEN late CREATE PERMANENT INSERT late CLOSE late
+  COMMAND "sh" PARAMETERS "-c" "cp ../data/late.* ../copy && : > ../log"
+  SET k = 1 INSERT late
+END-PROCEDURE
 end
 (cd "$work/programs" && zorcmp -ln late && zorspl -b late)
 status=0
