@@ -149,7 +149,8 @@ static bool names_field_of_program(const sel_state& select, std::uint32_t chain)
     for (const auto operation : table_list(table, chain, op_record::next)) {
         switch (table.get(operation, op_record::code)) {
             case op_push_field:
-                if (!in_select(select.select, table.get(operation, op_push_field_operands::field)))
+                if (!in_select(select.select, table.get(operation, op_push_field_operands::field)) ||
+                    any_in(op_push_field_operands::subscript, operation))
                     return true;
                 break;
             case op_argument:
