@@ -107,9 +107,8 @@ static void move_right(path& way, int col) {
     right.offer(cur_term->str("hpa"), {col});
     // Outside a refresh others may have written on the screen. A terminal that only prints has no other way.
     const cell* line = curscr->line[way.at.row];
-    bool one_cell_per_column =
-        output_encoding() != character_output::data_is_utf8 || !has_multibyte_text(line);
-    bool same_look = _win && one_cell_per_column && std::all_of(line + way.at.col, line + col, can_resend);
+    bool single_bytes = output_encoding() != character_output::data_is_utf8 || !has_multibyte_text(line);
+    bool same_look = _win && single_bytes && std::all_of(line + way.at.col, line + col, can_resend);
     if (same_look || !right.found) right.offer(characters(way.at.row, way.at.col, col));
     way.bytes += right.bytes;
     way.at.col = col;

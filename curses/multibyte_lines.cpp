@@ -51,7 +51,7 @@ void append_character(std::string& text, cell character) {
 }
 
 static bool is_glyph(cell character) {
-    return character & A_ALTCHARSET;
+    return (character & A_ALTCHARSET) && !(character & A_DATA_AREA);
 }
 static bool is_multibyte(cell character) {
     return ((character & 0x80) || character > 0xFFFF) && !is_glyph(character);

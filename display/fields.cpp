@@ -1,6 +1,8 @@
 // Fields: what a window shows. Callers redraw a screen by defining its fields again, so an equal field is
 // used again and what a new one covers goes away.
 #include "display/internal.h"
+#include "lib/character_columns.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -63,15 +65,14 @@ static bool makes_room(di_field* field, const field_place& wanted) {
     const double kept = wanted.col - field->col_fp;
     if (!di_character_mode() || kept < 1 || field->height_fp > 1 || wanted.height > 1) return false;
     const std::string shown = di_get_field_text(field);
-    const auto width = static_cast<std::size_t>(kept);
-    if (shown.find_first_not_of(' ', width) != shown.npos || shown.find_first_not_of(' ') == shown.npos)
-        return false;
+    const int used = text_columns(without_trailing_blanks(shown));
+    if (used == 0 || used > kept) return false;
     const std::uint32_t flags = field->flags;
     di_tell(&di_back_end_operations::destroy_field, field, 0);
     field->flags = flags;
     field->width_fp = kept;
     field->width = di_cells(kept);
-    draw_again(field, shown.substr(0, width));
+    draw_again(field, shown);
     return true;
 }
 

@@ -181,6 +181,12 @@ TEST_F(texts, lose_only_blanks_to_what_is_drawn_beside_them) {
     disp_text(window, 0, 2, 5, "A long heading");
     disp_text(window, 0, 2, 12, "new");
     EXPECT_EQ(line(2), "            new");
+    {
+        const scoped_value<char> utf_8(_multi_byte_data, 'M');
+        disp_text_ex(window, 0, 4, 5, "Łódź", 30);
+        disp_text(window, 0, 4, 10, "Leeds");
+        EXPECT_NE(find_field(window, di_text_field, 0, 4, 5), nullptr);
+    }
 
     di_field* input = define_field(di_input_field, window, 0, 0, 1, 20, 3, 5);
     activate_field(input, "typed");

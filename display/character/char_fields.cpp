@@ -29,7 +29,7 @@ static void spread_data_area(WINDOW* body, int row, int col, cell attributes) {
         cell beside = body->line[row][col];
         if (!(beside & A_DATA_AREA) || (beside & A_LEFT_BORDER) || (beside & A_ATTRIBUTES) == attributes)
             return;
-        put_cell(body, row, col, attributes | (beside & A_CHARTEXT));
+        put_cell(body, row, col, attributes | (beside & ~A_ATTRIBUTES));
     }
 }
 

@@ -53,8 +53,8 @@ void step_progress::take_back_values() {
 }
 
 void step_progress::note_end(op_link from, walk_stop end) {
-    const bool leads_back =
-        re_enter != 0 || sub_screen != 0 || (end.at_operation() && end.operation() < from);
+    const bool leads_back = end == backed_out || re_enter != 0 || sub_screen != 0 ||
+                            (end.at_operation() && end.operation() < from);
     if (!leads_back) went_on[from] = end;
 }
 
@@ -63,7 +63,7 @@ bool step_progress::follows_default(const accept_desc& input) {
     return value && value->source == by_default && value->left == stored_value(input);
 }
 
-bool step_progress::is_as_found(const accept_desc& input) {
+bool step_progress::is_as_left(const accept_desc& input) {
     const field_value* const value = is_new_record ? nullptr : find(input);
     return value && value->left == stored_value(input);
 }

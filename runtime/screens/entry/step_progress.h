@@ -1,11 +1,10 @@
 // How far a step has come in its DETAIL, and what its fields held on the way.
 //
 // 1. A value that a new record's field has taken counts while the field has its turn. When the user has gone
-// back
-//    and its WHEN or IF then passes it by, it holds again what it held before.
+//    back and its WHEN or IF then passes it by, it holds again what it held before.
 // 2. On a FORM-ENTRY screen the user moves as he likes. What he has jumped over is passed before the CONFIRM,
-// and so
-//    is what stands behind a value that he has changed: everything else has run once, and doesn't run again.
+//    and so is what stands behind a value that he has changed: everything else has run once, and doesn't run
+//    again.
 // 3. There a field of a new record follows its default until somebody gives it another value.
 // 4. What the user has typed, or has found in the record, isn't replaced by statements that run without him.
 #pragma once
@@ -37,9 +36,9 @@ struct step_progress {
     void take_back_values();                     // of the fields that have had no turn
     void note_end(op_link from, walk_stop end);  // of statements, unless they lead back
 
-    bool follows_default(
-        const accept_desc& input);               // it still holds its default, which may be another by now
-    bool is_as_found(const accept_desc& input);  // in a record that is corrected
+    // It still holds its default, which may be another by now.
+    bool follows_default(const accept_desc& input);
+    bool is_as_left(const accept_desc& input);  // in a record that is corrected
 
   private:
     field_value* find(const accept_desc& input);

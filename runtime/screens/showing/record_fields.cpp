@@ -25,7 +25,7 @@ static bool is_of_current_row(const di_field& field) {
            row < row_of_review_line(scr->routine, scr->review_line + 1);
 }
 
-static std::vector<di_field*> drawn_before(std::uint32_t end) {
+static std::vector<di_field*> fields_drawn_before(std::uint32_t end) {
     std::vector<di_field*> drawn;
     for (const auto& field : scr->window->fields)
         if (field->drawn_for > scr->drawn_before && field->drawn_for < end && is_of_current_row(*field))
@@ -51,13 +51,13 @@ static void remove(di_field* field) {
 
 void remove_other_records(std::uint32_t around) {
     const std::vector<di_field*> left_over =
-        drawn_before(around > scr->drawn_before ? around : di_drawing_for);
+        fields_drawn_before(around > scr->drawn_before ? around : di_drawing_for);
     for (di_field* const field : left_over) remove(field);
     if (!left_over.empty()) refresh_window();
 }
 
 void clear_drawn_values() {
-    for (di_field* const field : drawn_before(UINT32_MAX)) {
+    for (di_field* const field : fields_drawn_before(UINT32_MAX)) {
         if (field->type == di_input_field) update_field(field, 0, 0, -1, -1, "");
         if (field->type == di_text_field && !(field->flags & di_fld_dim)) destroy_field(field);
     }

@@ -97,7 +97,7 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
                             const kept_values& kept) {
     const bool closed = input.has(accept_rec::read_only);
     const bool checked = has_turn(input) && !is_further_button(input) &&
-                         (progress.is_new_record || (!closed && !progress.is_as_found(input)));
+                         (progress.is_new_record || (!closed && !progress.is_as_left(input)));
     if (!checked) {
         if (!has_turn(input)) progress.pass_by(input);
         show_field(input, true);
