@@ -11,8 +11,10 @@ inline mode_t mode_of_remote_copy(const io_file_status& source) {
 }
 
 inline mode_t mode_of_copy(object_info& object, const std::string& copy) {
-    if (is_local(object))
-        return mode_of_copy(vername(object) + (object.layout.file_type == 'I' ? ".dat" : ""), copy);
+    const std::string name = vername(object);
+    const std::size_t mark = name.starts_with(':');  // of a file on this machine
+    if (mark || is_local(object))
+        return mode_of_copy(name.substr(mark) + (object.layout.file_type == 'I' ? ".dat" : ""), copy);
     const scoped_value<int> kept_iserrno(iserrno);
     io_answer answer;  // older servers have none for indexed files
     const bool is_known = object.o_fd >= 0 && get_file_status(object, answer, -1) == 0;

@@ -28,8 +28,8 @@ TEST(layouts, lines_and_records_turn_into_each_other) {
     dec_point = ',';
     date_sep = '/';
     date_format = '1';
-    const scoped_value months(
-        monthnames, {"jan", "f", "maaliskuu", "a", "mai", "juin", "juillet", "a", "s", "o", "marraskuu", "d"});
+    const scoped_value months(monthnames, {"jan", "f", "maaliskuu", "a", "mai", "juin", "juillet", "a", "s",
+                                           "o", "marraskuu", "d"});
     const line_case cases[] = {
         {'|', "cup|12.50|24/12/1999|3|4", "cup|12.50|24-DEC-1999|3|4"},
         {'|', "cup||31/02/1999", "cup|0.00||0|0"},

@@ -48,8 +48,9 @@ std::string_view whole_characters(std::string_view text, std::size_t size);  // 
 // themselves.
 using column_letter = char32_t;
 
-// A text takes as many columns as it has bytes, fewer where they end. Each letter gets one, and blanks follow
-// for those that had several bytes: what stands behind a field doesn't move with its letters.
+// A text takes as many columns as it has bytes, fewer where they end. Each letter gets those that a terminal
+// gives it, and blanks follow for its further bytes: what stands behind a field doesn't move with its
+// letters.
 void put_letters(std::span<column_letter> columns, std::string_view text);
 std::u32string letters_of(std::string_view text);  // these alone
 void append_letter(std::string& text, column_letter letter);

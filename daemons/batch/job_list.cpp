@@ -18,7 +18,7 @@
 constexpr std::size_t line_width = 160, command_column = 61;
 constexpr std::size_t columns[] = {0, 6, 14, 25, 38, 42, 52, command_column};
 
-// Up to the first control character. Those of a terminal's further letters are replaced.
+// Up to the first control character of ASCII. Others are replaced.
 static std::string printable(std::string_view text) {
     const auto end = std::ranges::find_if(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
     return terminal_text(text.substr(0, static_cast<std::size_t>(end - text.begin())));
@@ -36,7 +36,7 @@ class job_list {
         }
         constexpr int page = 22;
         if (paging && lines > page) wait_for_user();
-        lines += strip_trail(line).size() > 79 ? 2 : 1;
+        lines += text_columns(strip_trail(line)) > 79 ? 2 : 1;
         std::puts(line.c_str());
     }
 

@@ -1,6 +1,5 @@
 // Makes, opens and removes indexed files for their driver, and checks that a file is what the program takes
 // it for.
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>

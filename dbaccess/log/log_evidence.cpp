@@ -12,8 +12,8 @@
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/storage.h"
-#include "lib/file_writers.h"
 #include "lib/descriptor.h"
+#include "lib/file_writers.h"
 
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to) {
     const std::int64_t count = read_at(descriptor, static_cast<std::int64_t>(offset), to);

@@ -23,11 +23,11 @@
 #include <utility>
 
 #include "dbaccess/dbaccess.h"
-#include "lib/file_writers.h"
 #include "dbaccess/log/shared_log.h"
 #include "display/display.h"
 #include "lib/descriptor.h"
 #include "lib/file_rights.h"
+#include "lib/file_writers.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"

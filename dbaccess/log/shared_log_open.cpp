@@ -11,9 +11,9 @@
 #include <utility>
 #include <vector>
 
-#include "lib/file_writers.h"
 #include "dbaccess/log/log_block.h"
 #include "lib/descriptor.h"
+#include "lib/file_writers.h"
 
 constexpr std::uint64_t log_mark = 0x7472'206C'6F67'0001;
 constexpr std::size_t control_size = log_block_at + sizeof(log_block);

@@ -199,7 +199,7 @@ struct trans_def {
     std::uint64_t temporary_size = 0;
     bool rolling_back = false;
     bool has_spared = false;  // see cisam_spare_one
-    bool temporary = false;  // a private log, good for the transaction that is open
+    bool temporary = false;   // a private log, good for the transaction that is open
     std::int32_t serial = 0;
     std::vector<tr_moved_record> moved;
 };

@@ -338,7 +338,8 @@ std::optional<std::string> net_file_name(std::string_view name, int& slot) {
     if (use_network < 0) conn_server();
     const std::size_t colon = name.find_first_of(":/\\");  // one in a folder's or file's name is none
     if (colon == name.npos || name[colon] != ':' || colon < 2) return std::nullopt;  // one letter: a drive
-    if (!in_a_trans()) std::ranges::for_each(net_slots, forget_if_lost);
+    // The default server is connected anew by its next request, in the folder where it was.
+    if (!in_a_trans()) std::for_each(net_slots.begin() + (use_network == 1), net_slots.end(), forget_if_lost);
     std::string host(name.substr(0, colon));
     int found = find_slot(host);
     if (found < 0) {

@@ -157,7 +157,7 @@ bool record_writer::take_rights() const {
 mode_t record_writer::mode_of_output() const {
     data_file source(plan.source.layout, plan.source.file);
     const std::string extension = plan.source.layout.file_type == 'I' ? ".dat" : "";
-    if (source.is_local()) return mode_of_copy(plan.source.file + extension, target.path());
+    if (source.is_local()) return mode_of_copy(source.path() + extension, target.path());
     io_file_status status;
     const bool is_known = source.open(mode_read_only | mode_tolerant) && source.find_status(status);
     return is_known ? mode_of_remote_copy(status) : 0666;

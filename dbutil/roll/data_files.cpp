@@ -210,7 +210,7 @@ bool open_data_file(roll_file& file) {
     if (file.state != file_state::active || file.refused) return false;
     keep_descriptors_spare();
     if (std::exchange(file.bcheck_pending, false)) run_bcheck(file);
-    if (const int error = with_descriptors([&] { return open_once(file); })) {
+    if (const int error = with_room([&] { return open_once(file); })) {
         ++file.errors;
         file.state = file_state::failed;
         run_log("*** Error opening '%s' (errno=%d)\n\n", file.path.c_str(), error);

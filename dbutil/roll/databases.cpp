@@ -14,7 +14,6 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/control_file.h"
-#include "lib/file_writers.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/options.h"
@@ -23,6 +22,7 @@
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/file_writers.h"
 #include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"

@@ -88,8 +88,8 @@ static int write_bytes(const log_record& record, const session_file& open) {
 static void rf_index(const log_record& record, roll_file& file) {
     const bool adds = record.type() == tr_rec_type::add_index;
     const is_key_desc key = record.key();
-    const int error = with_descriptors(
-        [&] { return (adds ? isaddindex : isdelindex)(file.descriptor, &key) == 0 ? 0 : iserrno; });
+    const int error =
+        with_room([&] { return (adds ? isaddindex : isdelindex)(file.descriptor, &key) == 0 ? 0 : iserrno; });
     if (error == 0) return;
     count_failure(file, op_create);
     if (adds)

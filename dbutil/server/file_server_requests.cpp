@@ -164,8 +164,10 @@ static void serve_open(const request& from, reply& to) {
                        .length = file.length,
                        .keys = file.keys,
                        .key = from.key};
+    // For its own files the kit has given up descriptors already, and can open them again at each try.
+    const auto free_one = file.driver == io_cisam ? cisam_spare_one : free_descriptor;
     do file.handle = file.driver(call);
-    while (file.handle < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && free_descriptor());
+    while (file.handle < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && free_one());
     if (file.handle < 0) return;
     file.logged = file.type == 'I' && cisam_was_logged(file.handle);
     if (from.mode & mode_create) mark_old_files();

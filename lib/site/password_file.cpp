@@ -1,6 +1,5 @@
 #include "lib/site/password_file.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,6 +9,7 @@
 #include <string_view>
 
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
 
@@ -43,10 +43,9 @@ static bool change_passwords(const std::function<std::string(const std::optional
     const std::string path = password_file();
     int reason = 0;
     {
-        const mode_t usual = umask(077);
+        const narrower_mask mask(0600);
         new_file file(path);  // from here on nobody else changes a password
         reason = errno;
-        umask(usual);
         if (file) {
             const std::optional<std::string> old = secret_contents(path, geteuid());
             if ((old || errno == ENOENT) && write_all(file.descriptor(), change(old)) && file.put_in_place())

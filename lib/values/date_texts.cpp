@@ -151,7 +151,8 @@ static bool begins_with(std::string_view name, std::string_view start) {
 
 bool begins_other_month(std::string_view start, int month) {
     for (int other = 1; other <= 12; ++other)
-        if (other != month && begins_with(monthnames[static_cast<std::size_t>(other - 1)], start)) return true;
+        if (other != month && begins_with(monthnames[static_cast<std::size_t>(other - 1)], start))
+            return true;
     return false;
 }
 

@@ -37,9 +37,9 @@ std::string external_number(double value, int places);
 // A number of so many integer digits that finds no room in `width`: "1.2E+6", right-aligned, or '?' all over.
 std::string exponent_form(double value, int digits, int width);
 
-// The three-character month of dates: English months in capitals, configured names as they are, perhaps
-// shorter. The English one also stands for a name that three bytes don't tell from others, and for each in
-// values for other programs, longer where "MAR" would be taken for another month here.
+// The month of dates, in three characters or fewer: English names in capitals, configured ones as they are,
+// or the English one where three bytes don't tell them from others. Values for other programs always have the
+// English one, the whole name where "MAR" would be taken for another month here.
 std::string short_month(int month);
 
 // A value at its full display width. What is no moment shows as a number; one that does not fit in exponent
