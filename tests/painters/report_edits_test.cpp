@@ -18,7 +18,7 @@ static page canvas_page() {
     page rows(rows_shown);
     for (int row = 0; row < rows_shown; ++row) {
         for (int column = 0; column < canvas_columns; ++column)
-            rows[row] += character_at(row, column) ? character_at(row, column) : ' ';
+            append_letter(rows[row], letter_at(row, column) ? letter_at(row, column) : U' ');
         rows[row].erase(rows[row].find_last_not_of(' ') + 1);
     }
     return rows;

@@ -18,7 +18,7 @@ struct canvas_row {
 }  // namespace
 
 static std::array<canvas_row, canvas_rows> scr;
-static std::array<std::array<char, canvas_columns>, canvas_rows> scr_disp;
+static std::array<std::array<column_letter, canvas_columns>, canvas_rows> scr_disp;
 
 static bool on_canvas(int row, int column) {
     return row >= 0 && row < canvas_rows && column >= 0 && column < canvas_columns;
@@ -97,28 +97,30 @@ void lift_object(canvas_cell object) {
     if (queue->empty()) scr[placed(object).row].starts.erase(placed(object).column);
 }
 
-// --- characters ---
+// --- letters ---
 
-char character_at(int row, int column) {
-    if (column == options.margin - 1) return '>';
+column_letter letter_at(int row, int column) {
+    if (column == options.margin - 1) return U'>';
     const canvas_cell object = cell_at(row, column);
-    if (object.kind != literal_kind) return object.kind == expression_kind ? '_' : 0;
+    if (object.kind != literal_kind) return object.kind == expression_kind ? U'_' : 0;
     const pnt_line& literal = painted.sline[object.number];
-    const char shown = literal.text[static_cast<std::size_t>(column - literal.column)];
-    return shown == '\t' ? ' ' : shown;
+    // As on paper, blanks follow a text for the further bytes of its letters.
+    const std::u32string letters = letters_of(literal.text);
+    const auto at = static_cast<std::size_t>(column - literal.column);
+    return at >= letters.size() || letters[at] == U'\t' ? U' ' : letters[at];
 }
 
 void make_scr() {
     for (int row = 0; row < canvas_rows; ++row)
         for (int column = 0; column < canvas_columns; ++column)
-            if (const char shown = character_at(row, column)) scr_disp[row][column] = shown;
+            if (const column_letter shown = letter_at(row, column)) scr_disp[row][column] = shown;
 }
 
 void clear_background() {
     scr_disp = {};
 }
 
-char background_at(int row, int column) {
+column_letter background_at(int row, int column) {
     return on_canvas(row, column) ? scr_disp[row][column] : 0;
 }
 

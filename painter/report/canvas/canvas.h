@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "lib/letters.h"
 #include "painter/report/model/model.h"
 
 namespace painter::report {
@@ -14,7 +15,7 @@ canvas_cell cell_at(int row, int column);  // no object outside the canvas
 inline canvas_cell cell_at_cursor() {
     return cell_at(session.row, session.col);
 }
-char character_at(int row, int column);  // as it is drawn; 0: nothing
+column_letter letter_at(int row, int column);  // as it is drawn; 0: nothing
 bool row_is_empty(int row);
 std::vector<canvas_cell> items_on(int row);  // from left to right, hidden ones too
 int run_length(int row, int column);         // of the equal cells from this one on
@@ -24,9 +25,9 @@ void rotate_field(canvas_cell object);  // shows the next of those that start wh
 void show_on_top(canvas_cell object);
 void lift_object(canvas_cell object);  // hides it until the canvas is filled again
 
-// The background: the characters of the sections that are shown behind the painted one.
+// The background: the letters of the sections that are shown behind the painted one.
 void make_scr();  // adds the canvas to it
 void clear_background();
-char background_at(int row, int column);  // 0: nothing
+column_letter background_at(int row, int column);  // 0: nothing
 
 }  // namespace painter::report

@@ -71,7 +71,7 @@ static void replace_text(canvas_cell literal, std::string_view text, int repeat)
             taken = retype(literal, text);
     });
     if (!done || taken == text.size()) return;
-    session.col = repeat > 1 ? column : column + text_columns(text.substr(0, taken));
+    session.col = repeat > 1 ? column : column + static_cast<int>(taken);
     if (session.col >= canvas_columns || (repeat == 1 && is_item(cell_at_cursor())))
         return cmessage(pnt_text::no_room);
     type_text(text.substr(taken), repeat);

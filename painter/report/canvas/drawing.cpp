@@ -17,8 +17,8 @@ static bool has_background() {
     return session.mode != paint_mode::view_only && session.mode != paint_mode::alone;
 }
 
-static char shown_at(int row, int column) {
-    const char own = character_at(row, column);
+static column_letter shown_at(int row, int column) {
+    const column_letter own = letter_at(row, column);
     return own || !has_background() ? own : background_at(row, column);
 }
 
@@ -29,8 +29,8 @@ static void show_row(int row) {
         const canvas_cell object = cell_at(row, start);
         std::string text;
         while (column <= view_right() && cell_at(row, column) == object && shown_at(row, column))
-            text += shown_at(row, column++);
-        if (text.empty())
+            append_letter(text, shown_at(row, column++));
+        if (column == start)
             ++column;
         else
             disp_text(session.window, is_item(object) && is_overlaid(object) ? di_fld_reverse : 0,

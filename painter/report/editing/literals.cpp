@@ -119,23 +119,23 @@ void del_one(int row, int column) {
     const canvas_cell object = cell_at(row, column);
     const pnt_line& literal = literal_of(object);
     const std::size_t at = place_in(literal.text, column - literal.column);
+    if (at == literal.text.size()) refuse(pnt_text::invalid_position);
     const std::size_t length = first_character(std::string_view(literal.text).substr(at)).size();
     if (literal.text.size() == length) return delete_item(object);
     rep_string(object, std::string(literal.text).erase(at, length));
 }
 
 // Up to the next item that has a column of its own; those without will make way.
-static int room_for(const pnt_line& literal) {
+static std::size_t room_for(const pnt_line& literal) {
     int end = canvas_columns;
     for (const canvas_cell other : items_on(literal.row))
         if (placed(other).column > literal.column && words_of(placed(other)).find(kw_col))
             end = std::min(end, placed(other).column);
-    return std::max(end - literal.column, text_columns(literal.text));
+    return std::max(static_cast<std::size_t>(end - literal.column), literal.text.size());
 }
 
 std::size_t retype(canvas_cell literal, std::string_view text) {
-    const std::size_t length =
-        text_in_columns(text, static_cast<std::size_t>(room_for(literal_of(literal)))).size();
+    const std::size_t length = whole_characters(text, room_for(literal_of(literal))).size();
     if (text.find_first_not_of(' ') == text.npos && text != literal_of(literal).text) {
         delete_item(literal);
         return text.size();

@@ -1,5 +1,7 @@
 #include <tuple>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "painter/report/reading/report_fixture.h"
 
 namespace painter::report {
@@ -100,6 +102,9 @@ TEST_F(parser, puts_items_where_the_run_time_prints_them) {
     }
     load("print 'a' 'b' in col 4", false, 3);
     EXPECT_EQ(picture_of_canvas(), "  >a  b");
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    load("print 'Größe' '日本' 'x'");
+    EXPECT_EQ(picture_of_canvas(), "Größe   日本   x");
 }
 
 TEST_F(parser, reports_errors_and_limits) {

@@ -64,7 +64,7 @@ struct report_test : test_screen {
         for (int row = 0; row < canvas_rows; ++row) {
             std::string cells;
             for (int column = 0; column < canvas_columns; ++column)
-                cells += character_at(row, column) ? character_at(row, column) : ' ';
+                append_letter(cells, letter_at(row, column) ? letter_at(row, column) : U' ');
             rows += (items_on(row).empty() && !row_is_empty(row) ? "~" : trimmed(cells)) + '|';
         }
         return rows.substr(0, rows.find_last_not_of(options.margin > 0 ? "|> " : "|") + 1);

@@ -7,6 +7,7 @@
 
 #include "display/client/client_styles.h"
 #include "display/display.h"
+#include "lib/letters.h"
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/canvas/layers.h"
 
@@ -17,7 +18,7 @@ namespace {
 struct background_cell {
     static constexpr int empty = 0, text = -1;
     int owner = empty;  // above 0 the number of a field or expression
-    char character = 0;
+    column_letter letter = 0;
 };
 
 }  // namespace
@@ -29,14 +30,14 @@ static int data_items;
 // Texts never overwrite what is there.
 static void add_text(const object_run& run) {
     int column = run.column;
-    for (const char character : object_text(run.object)) {
+    for (const column_letter letter : letters_of(object_text(run.object))) {
         if (column == canvas_columns || scr2[run.row][column].owner != background_cell::empty) return;
-        scr2[run.row][column++] = {background_cell::text, character};
+        scr2[run.row][column++] = {background_cell::text, letter};
     }
 }
 
 static void add_data(const object_run& run) {
-    const background_cell cell{++data_items, '_'};
+    const background_cell cell{++data_items, U'_'};
     const int entries = in_review_area(painted.item(run.object)) ? curr_scr->review_count : 1;
     for (int entry = 0; entry < entries; ++entry) {
         const int row = run.row + entry * curr_scr->lines_per_entry();
@@ -57,7 +58,7 @@ static int draw_run(int row, int first) {
     std::string text;
     int column = first;
     for (; column < canvas_columns && cell_behind(row, column).owner == owner; ++column)
-        if (column < display_width()) text += scr2[row][column].character;
+        if (column < display_width()) append_letter(text, scr2[row][column].letter);
     std::uint32_t flags = 0;
     if (owner != background_cell::text)
         flags = di_fld_fixed_pitch | (!attr_on && runs_into_neighbour(row, first) ? di_fld_reverse : 0);

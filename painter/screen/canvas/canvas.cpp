@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "lib/character_columns.h"
 #include "painter/screen/canvas/layers.h"
 
 namespace painter::screen {
@@ -60,7 +61,7 @@ int object_length(canvas_cell object) {
     if (object.kind == field_object) return painted.sfld.at(object.number).width;
     if (object.kind == expression_object) return painted.sexpr.at(object.number).width;
     if (object.kind == option_object && curr_scr->button_size > 0) return curr_scr->button_size;
-    return static_cast<int>(object_text(object).size());
+    return text_columns(object_text(object));
 }
 
 box_outline outline_of(const pnt_box& box) {

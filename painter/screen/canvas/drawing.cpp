@@ -10,6 +10,7 @@
 #include "display/client/client_styles.h"
 #include "display/display.h"
 #include "display/widgets/review_list.h"
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "painter/common/picture_text.h"
 #include "painter/screen/canvas/canvas.h"
@@ -71,8 +72,7 @@ static int visible_width(int column, int width) {
 }
 
 static void draw_text(std::uint32_t flags, int row, int column, std::string_view text) {
-    disp_text(full_win, flags, row, column,
-              text.substr(0, visible_width(column, static_cast<int>(text.size()))));
+    disp_text(full_win, flags, row, column, text_in_columns(text, visible_width(column, text_columns(text))));
 }
 
 static void draw_field(di_field_type type, std::uint32_t flags, const object_run& run, int width,
@@ -80,7 +80,7 @@ static void draw_field(di_field_type type, std::uint32_t flags, const object_run
     width = visible_width(run.column, width);
     if (width == 0) return;
     if (di_field* const field = define_field(type, full_win, 0, flags, 1, width, run.row, run.column))
-        activate_field(field, std::string(text.substr(0, width)));
+        activate_field(field, std::string(text_in_columns(text, width)));
 }
 
 static std::uint32_t data_look() {
@@ -126,14 +126,14 @@ static bool is_concat(std::string_view text) {
 }
 
 static int find_longest_menu(const std::vector<object_run>& runs) {
-    std::size_t longest = 0;
+    int longest = 0;
     for (const object_run& run : runs) {
         if (run.object.kind != option_object) continue;
         const pnt_option& option = painted.sopt.at(run.object.number);
         const std::string text = convert_to_string(option.translated ? option.other_text : option.text);
-        if (!is_concat(text)) longest = std::max(longest, text.size());
+        if (!is_concat(text)) longest = std::max(longest, text_columns(text));
     }
-    return static_cast<int>(longest);
+    return longest;
 }
 
 // 0 when each option is as wide as its text.
@@ -144,7 +144,7 @@ static int option_width(const std::vector<object_run>& runs) {
 
 static void draw_text_object(const object_run& run, int width_of_options) {
     const std::string text = object_text(run.object);
-    const int length = static_cast<int>(text.size());
+    const int length = text_columns(text);
     const char beneath = first_character_at(run.row, run.column);
     const bool highlighted = run.length < length || (beneath != 0 && beneath != ' ') || run.overlaid;
     const std::uint32_t own_look = conv_attr(painted.item(run.object).attributes);

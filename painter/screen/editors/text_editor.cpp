@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "display/character/character.h"
+#include "lib/character_columns.h"
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/editors/editors.h"
 #include "painter/screen/editors/form.h"
@@ -27,8 +27,8 @@ static std::optional<std::string> insert_char_maint(std::string_view present, in
     form_input text(columns, present);
     text.check = [room](form_input& input) {
         const std::string typed = input.text();
-        if (std::ssize(typed) <= room || !agrees_to(screen_text::cut_text)) return fits_in_quotes(input);
-        input.set(whole_characters(typed, room));
+        if (text_columns(typed) <= room || !agrees_to(screen_text::cut_text)) return fits_in_quotes(input);
+        input.set(text_in_columns(typed, room));
         return false;
     };
     form dialog(screen_text::insert_text_title, 7, columns);
@@ -49,7 +49,7 @@ static position moved_left(position place, int columns, screen_text complaint) {
 static void add_text(const std::string& text) {
     position place = cursor_position();
     if (is_trailing_colon(text) && agrees_to(screen_text::right_coordinate))
-        place = moved_left(place, static_cast<int>(text.size()) - 1, screen_text::starts_at_cursor);
+        place = moved_left(place, text_columns(text) - 1, screen_text::starts_at_cursor);
     rewrite([&] { end_before("\tdisplay " + in_quotes(text) + " " + coord_of(place) + "\n"); });
 }
 
@@ -61,8 +61,7 @@ static void change_text(canvas_cell object) {
     if (!text) return;
     position place = line.at;
     if (is_trailing_colon(*text) && line.anchor == anchor_cell::first)
-        place = moved_left(place, static_cast<int>(std::ssize(*text) - std::ssize(line.text)),
-                           screen_text::start_stays);
+        place = moved_left(place, text_columns(*text) - text_columns(line.text), screen_text::start_stays);
     rewrite([&] {
         const text_position item = place_of(object);
         if (text->empty()) return rem_stat(item);

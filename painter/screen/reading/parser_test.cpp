@@ -3,6 +3,8 @@
 #include <tuple>
 
 #include "language/accept_clauses.h"
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "painter/screen/reading/unit_fixture.h"
 
 namespace painter::screen {
@@ -112,6 +114,12 @@ TEST_F(parser, puts_objects_where_the_run_time_shows_them) {
         EXPECT_EQ(cells(test.row), test.cells);
         EXPECT_EQ(errors_of_unit(), "");
     }
+}
+
+TEST_F(parser, counts_letters_where_the_data_is_utf8) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    load(screen_with("accept a @2,10 prompt 'Größe' display 'Łódź' @3,1"));
+    EXPECT_EQ(cells(2) + '|' + cells(3), "   ppppp fffff|tttt");
 }
 
 TEST_F(parser, keeps_clause_values_for_the_forms) {
