@@ -294,9 +294,8 @@ std::string report_source::group_head(std::string head, const group& keys) const
 std::string report_source::wr_before(const group& keys) {
     std::string text = group_head("before", keys);
     if (keys.size() == 1 && keys.front()->unique) text += set_all(&enq_field::unique, unique_kind, "1");
-    for (const enq_field& field : enq.fields) {
+    for (const enq_field& field : enq.fields)
         if (ends_subtotal(keys, field)) text += "\tset " + companion(subtotal_kind, field) + " = 0\n";
-    }
     return text + (keys == group_of(enq.newpage) ? "\tpage\n" : "");
 }
 

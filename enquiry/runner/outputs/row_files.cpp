@@ -101,7 +101,7 @@ class line_maker {
   private:
     void add_field(const std::uint8_t* field, const xtr_column& column) {
         const bool is_number = is_numeric(column.desc);
-        // A decimal comma would part the number.
+        // A decimal comma would part the number, and only English months are read everywhere.
         is_external_field = is_number && (with_commas || is_moment(column.type));
         std::string text = field_text(field, column);
         if (!is_number) make_fit_for_line(text, with_commas ? '\0' : '|');
