@@ -188,6 +188,22 @@ TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_loo
               " 10 town10    5\n 15 new       7\n 20 other     9\n 30 town30    5\n 40 town10    5\n");
 }
 
+// A record of the same file counts the changes.
+TEST(modes, stay_on_the_stored_record_whatever_is_read_behind_the_confirmation) {
+    const customers shop(5, form("", R"(CONFIRM CONFIRMED
+        SAVE cust  GET cust KEY IS 10 LOCK  SET credit += 1  UPDATE cust  RESTORE cust END-CONFIRM)"));
+    terminal user = shop.start();
+    press(user, "f30\r", "town30");
+    press(user, "c\rnew\r\ry\r" + down, "town40");
+    press(user, up, "new");
+    press(user, "c\rnewer\r\ry\rry\r", "Find Entry");
+    press(user, "f40\r", "town40");
+    press(user, "e45\rmore\r7\ry\r" + cancel + up, "town40");
+    leave(user);
+    EXPECT_EQ(shop.stored(),
+              " 10 town10    9\n 20 town20    5\n 40 town40    5\n 45 more      7\n 50 town50    5\n");
+}
+
 TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     const customers shop(4, "FIELD least PIC 999 MODE lowest PROMPT \"Least\" PERFORM ask " +
                                 form("WHERE code >= :least ALLOW search remove lowest", R"(

@@ -158,10 +158,33 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
     }
 }
 
+// A program that itself inserts or deletes has its own idea of where the user is, as has one whose fields
+// hold the record that it has read.
+void return_to_stored_record(object_info& object, int mode_flags) {
+    const record_place& place = begun_at.stored;
+    if (place.object != &object || begun_at.frame != scr || begun_at.roll_backs != object.roll_backs ||
+        object.count == place.used || object.count.inserts != place.used.inserts ||
+        object.count.deletes != place.used.deletes)
+        return;
+    const scoped_value<int> kept_iserrno(iserrno);
+    if (mode_flags & mode_rec::remove) {
+        pos_file(object, 0, std::vector(begun_at.record).data());
+        return;
+    }
+    const std::vector<std::uint8_t> read_since = as_last_seen(object);
+    const bool is_led = !(object.o_flags & ob_no_current) && !read_since.empty() &&
+                        same_key(object, 1, read_since.data(), object.record());
+    if (!is_led && !rowid_is_null(place.rowid)) return_to(place);
+}
+
 bool proc_file(op_link routine, int mode_flags) {
     const op_link object = table_get(routine, screen_rec::s_primary);
-    if (object != 0 && (mode_flags & mode_rec::process) && !change_record(routine, object, mode_flags))
-        return false;
+    constexpr int changing = mode_rec::entry | mode_rec::correct | mode_rec::remove;
+    if (object != 0 && (mode_flags & mode_rec::process)) {
+        if (!change_record(routine, object, mode_flags)) return false;
+        if (mode_flags & changing) begun_at.stored = record_place_of(object_at(object));
+        begun_at.stored.lock_state = 0;
+    }
     scr->flags |= frame_stored;
     if (!scr->mode) return true;
     const in_program_of program(*scr->mode);

@@ -22,6 +22,8 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay);
 
 // Inserts, updates or deletes as the mode says, then runs its PERFORM. False with `iserrno` after a message.
 bool proc_file(op_link routine, int mode_flags);
+// Behind the step's last statements, which may have read the object elsewhere: back to what it has stored.
+void return_to_stored_record(object_info& object, int mode_flags);
 
 // Empties the screen's record, except for the fields of the key that orders the screen.
 void init_ob_rec(op_link routine, object_info& object);

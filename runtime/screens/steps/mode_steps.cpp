@@ -229,6 +229,7 @@ static void show_corrected(const mode_step& step) {
 static step_end finish(const mode_step& step, bool was_declined) {
     if (step.object && !(step.flags & mode_rec::process) && (step.flags & mode_rec::current))
         return_to_record_of_step(*step.object, record_fields::count);
+    if (step.object) return_to_stored_record(*step.object, step.flags);
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags)) {
         if (has_review(step.routine)) {
             fin_review(step.routine, step.flags);
