@@ -14,6 +14,10 @@
 
 step_end show_row(op_link routine) {
     note_row_on_line(routine);
+    return show_detail(routine);
+}
+
+step_end show_detail(op_link routine) {
     const op_link detail = table_get(routine, screen_rec::s_detail);
     const bool is_record =
         only_enters(scr->mode_flags()) ? scr->flags & frame_stored : has_current_row(routine);

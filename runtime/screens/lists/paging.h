@@ -20,6 +20,7 @@ row_step get_prev_row(op_link routine);
 
 // Shows the fields, until a BREAK, CONTINUE or EXIT. So do all that follow.
 step_end show_row(op_link routine);
+step_end show_detail(op_link routine);  // the same where the line already has this row
 // Shows where a step has led to. The whole page is drawn anew when somebody else has removed or inserted a
 // row there, and when it is empty, as after a FIND without success.
 step_end show_step(op_link routine, row_step step, bool down);

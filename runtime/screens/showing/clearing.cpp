@@ -7,6 +7,7 @@
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/entry/accept_desc.h"
+#include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/modes/mode_bar.h"
 #include "runtime/screens/screens.h"
@@ -169,7 +170,7 @@ void ref(op_link routine, bool with_review) {
     if (with_review) {
         if (has_review(routine)) clr_rev(routine, 0, review_occurs(routine) - 1);
         scr->flags |= frame_review_line;
-        show(routine, table_get(routine, screen_rec::s_detail));
+        show_detail(routine);
     }
     show_modes(routine);
 }
@@ -201,7 +202,7 @@ static void refresh_data(op_link routine) {
     const int entered = scr->flags & frame_stored ? 0 : scr->mode_flags() & input_modes;
     const bool reads = !has_review(routine) && entered != mode_rec::entry;  // a new record is in no file yet
     if (reads && !read_record_again(routine) && entered == 0) return clr_data(routine, 1);
-    show(routine, table_get(routine, screen_rec::s_detail));
+    show_detail(routine);
 }
 
 static void refresh_review(op_link routine) {
@@ -217,7 +218,7 @@ static void refresh_all(op_link routine) {
     const bool is_list = has_review(routine) && scr->selection;
     ref(routine, !is_list);
     if (!is_list) return;
-    show(routine, table_get(routine, screen_rec::s_detail));
+    show_detail(routine);
     refresh_review(routine);
 }
 

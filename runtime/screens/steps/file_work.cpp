@@ -76,7 +76,7 @@ bool take_record(op_link routine, int mode_flags) {
 // The sections of a step read what they like, also through the screen's object. What is changed or removed is
 // the record that the user sees, and a cancelled entry leads back to the one before, unless the program has
 // led him to another one: then the fields hold that.
-static void return_to_taken_record(object_info& object, int mode_flags) {
+static void return_to_taken_record(object_info& object, int mode_flags, bool with_lock) {
     constexpr int changing = mode_rec::entry | mode_rec::correct | mode_rec::remove;
     const bool has_taken = (mode_flags & mode_rec::process) && (mode_flags & changing) &&
                            !(scr->flags & frame_stored) && begun_at.frame == scr &&
@@ -85,13 +85,15 @@ static void return_to_taken_record(object_info& object, int mode_flags) {
     const scoped_value<int> kept_iserrno(iserrno);
     const std::vector<std::uint8_t> read_since = as_last_seen(object);
     if (!read_since.empty() && same_key(object, 1, read_since.data(), object.record())) return;
-    if (return_to(begun_at.place)) object.known = begun_at.record;
+    record_place place = begun_at.place;
+    if (!with_lock) place.lock_state = 0;
+    if (return_to(place)) object.known = begun_at.record;
 }
 
 void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     object_info* const object = primary_object(routine);
     if (!object) return;
-    return_to_taken_record(*object, mode_flags);
+    return_to_taken_record(*object, mode_flags, false);  // nobody waits for a lock to give it up
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
         return_to_record_of_step(*object, record_fields::are_dropped);
         if (reread_row(routine, false) && redisplay) show_row(routine);
@@ -141,7 +143,7 @@ static int remove_record(op_link object) {
 }
 
 static bool change_record(op_link routine, op_link object, int mode_flags) {
-    return_to_taken_record(object_at(object), mode_flags);
+    return_to_taken_record(object_at(object), mode_flags, true);
     const scoped_value by_the_screen(io_internal, 1);
     switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
         case mode_rec::entry:
