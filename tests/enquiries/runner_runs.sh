@@ -101,7 +101,7 @@ says 'insert into customers select * from customers' 'Operation : INSERT/*Key is
 # --- what is divided by zero is no number
 gives 'select nr 6 / (nr - 1) from many where nr in (1, 3)' '1|????????????/3|3.0000/0'
 gives 'select nr from many where nr < 4 and 6 % (nr - 1) = 0' 2/3/0
-says 'select nr 6 % (nr - 1) from many where nr < 3' 'column 2/255'
+gives 'select nr 6 % (nr - 1) from many where nr < 3' '1|????????/2|0/0'
 gives 'select s = sum(6 / (nr - 1)) from many where nr < 3' '????????????????/0'
 gives 'select nr from many where nr < 4 and (6 / (nr - 1) >= 3 or 6 / (nr - 1) = 0)' 2/3/0
 gives 'select nr integer(6 / (nr - 1)) d = {d "5/1/2000"} + 6 / (nr - 1) month(d) from many where nr < 3' \

@@ -1,5 +1,6 @@
 // The select list: fields, whole objects and calculated columns.
 #include <algorithm>
+#include <utility>
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/name_checks.h"
@@ -20,9 +21,15 @@ static field_desc amount_desc(int digits) {
 // Only a float can hold what is divided by zero.
 static bool divides(code_link chain) {
     const auto is_float = [](const query_field* field) { return (field->desc & fd_float) != 0; };
+    const auto is_literal = [](code_link op) {
+        return op != 0 && get_code(op, op_record::code) == op_push_literal && literal_value(op) != 0;
+    };
+    code_link divisor = 0;
     return std::ranges::any_of(code_list(chain, op_record::next), [&](code_link op) {
+        const code_link before = std::exchange(divisor, op);
         switch (get_code(op, op_record::code)) {
-            case op_divide: return true;
+            case op_divide:
+            case op_remainder: return !is_literal(before);
             case op_argument: return divides(get_code(op, op_argument_operands::chain));
             case op_push_aggregate:
                 return divides(
