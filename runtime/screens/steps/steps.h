@@ -35,7 +35,7 @@ struct start_of_step {
     row_id rowid{};
     std::vector<std::uint8_t> record;
     record_place place{};
-    record_place stored{};  // once the step has changed the file
+    record_place stored{};   // once the step has changed the file
     bool is_undone = false;  // the step, by a roll-back
 };
 inline start_of_step begun_at;
