@@ -13,7 +13,7 @@ struct row_fields {
         std::vector<std::uint8_t*> places;
         std::size_t size;
     };
-    std::vector<row_field> fields;  // in the order of their own places
+    std::vector<row_field> fields;                        // in the order of their own places
     const std::uint8_t *first = nullptr, *end = nullptr;  // between these lie their own places
 
     void add(std::vector<std::uint8_t*> places, std::size_t size);

@@ -72,7 +72,8 @@ static step_end run_on_found_rows(op_link routine, int flags) {
         if (corrects_every_row(routine, flags)) break;
     }
     // A form stays empty until the next key is asked for, but a list shows its rows again.
-    if (found == find_result::cancelled && has_review(routine) && scr->selection) show_page(routine, scr->review_line);
+    if (found == find_result::cancelled && has_review(routine) && scr->selection)
+        show_page(routine, scr->review_line);
     escape = runs == 1 && result == step_end::done ? conf_esc : 0;
     return runs == 0 ? step_end::cancelled : result;
 }
