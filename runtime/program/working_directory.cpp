@@ -70,7 +70,7 @@ bool change_data_directory(std::string directory, bool close_files, bool own) {
     if (!changedir(directory)) return false;
     if (close_files) close_as_asked();
     const std::string before = prg_main->directory;
-    note_directory(use_network > 0 ? directory : current_directory());
+    note_directory(start_directory());
     if (ck_db_locked() == 0) return true;
     if (changedir(before)) note_directory(before);
     return false;

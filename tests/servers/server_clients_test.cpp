@@ -160,6 +160,25 @@ TEST_F(server_clients, run_the_language_programs) {
     EXPECT_EQ(client_status(start_client([] { return execl("/bin/sh", "sh", "-c", failing, nullptr); })), 0);
 }
 
+TEST_F(server_clients, find_their_files_after_changing_the_folder_there) {
+    std::filesystem::remove_all(folder / "bin");
+    std::filesystem::create_directory_symlink(program_folder, folder / "bin");
+    std::filesystem::create_directory(data / "deeper");
+    std::filesystem::permissions(data / "deeper", std::filesystem::perms::all);
+    constexpr const char* command = R"sh(
+        work=$(mktemp -d) && trap 'rm -r "$work"' EXIT && cd "$work" && cat > there.spl << 'END'
+            FIELD a PIC 9
+            OBJECT i TYPE INDEXED FILE "main" RECORD a END-RECORD KEY IS a
+            PROCEDURE main
+                IF cd("deeper") SET a = 1 OPEN i CREATE INSERT i CLOSE i END-IF
+                IF cd("..") AND cd("deeper") SET a = 0 GET i FIRST MESSAGE "found " str(a) END-IF
+            END-PROCEDURE
+END
+        "$TALVEN/bin/zorcmp" -ln there && "$TALVEN/bin/zorspl" -b there | grep -q '^found 1')sh";
+    EXPECT_EQ(client_status(start_client([] { return execl("/bin/sh", "sh", "-c", command, nullptr); })), 0);
+    EXPECT_TRUE(std::filesystem::exists(data / "deeper/main.idx"));
+}
+
 constexpr int accounts = 12, first_balance = 100;
 
 static std::string account_id(unsigned number) {
