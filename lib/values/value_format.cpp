@@ -44,16 +44,30 @@ double power10(int n) {
     return power;
 }
 
-std::string rounded_digits(double magnitude, int places) {
-    const double scaled = magnitude * power10(places);
-    double whole = std::floor(scaled);
-    if (rounds_up(scaled, whole)) whole += 1;
+static std::string digits_of(double whole) {
     return whole < 1e18 ? std::to_string(static_cast<std::uint64_t>(whole)) : text_format("%.0f", whole);
 }
 
-double nearest_amount(double value, int places) {
+// With more decimals than a double can hold: those that tell the number from its neighbours, and zeros.
+static std::string known_digits(double magnitude, int places) {
+    const auto scaled = [=](int known) { return std::round(magnitude * power10(known)); };
+    int known = 0;
+    while (known < places && scaled(known) / power10(known) != magnitude) ++known;
+    return digits_of(scaled(known)).append(static_cast<std::size_t>(places - known), '0');
+}
+
+std::string rounded_digits(double magnitude, int places) {
+    constexpr double exact_below = 0x1p53;
+    const double scaled = magnitude * power10(places);
+    if (scaled >= exact_below && places > 0) [[unlikely]]
+        return known_digits(magnitude, places);
+    const double whole = std::floor(scaled);
+    return digits_of(whole + rounds_up(scaled, whole));
+}
+
+double nearest_amount(double value, int places, double largest) {
     constexpr int exact_digits = 15;
-    const double magnitude = std::fabs(value);
+    const double magnitude = std::fabs(largest);
     if (!(magnitude < powers_of_ten[exact_digits - 2])) return value;
     places = std::min(places, exact_digits);
     while (magnitude >= powers_of_ten[exact_digits - places]) --places;

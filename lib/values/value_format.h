@@ -19,8 +19,12 @@ double power10(int n);
 std::string rounded_digits(double magnitude, int places);
 
 // The nearest number with so many decimals, as far as 15 digits go. It frees an amount from what doubles have
-// added to it. From 10^13 on a number stays as it is, since its cents need more digits.
-double nearest_amount(double value, int places);
+// added to it. From 10^13 on a number stays as it is, since its cents need more digits. The digits count from
+// the largest number that it was made of.
+double nearest_amount(double value, int places, double largest);
+inline double nearest_amount(double value, int places) {
+    return nearest_amount(value, places, value);
+}
 
 // Whether a number with these digits gets a sign: what shows as zero has none.
 inline bool shows_negative(double value, std::string_view digits) {

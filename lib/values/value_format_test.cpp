@@ -88,8 +88,13 @@ TEST(value_format, numbers_for_other_programs_have_a_full_stop_and_no_blanks) {
         double value;
         int places;
         const char* text;
-    } cases[] = {{-0.005, 2, "-0.01"},  {-0.004, 2, "0.00"},       {0.5, 1, "0.5"},
-                 {99.995, 2, "100.00"}, {-1234567, 0, "-1234567"}, {9e15, 2, "9000000000000000.00"}};
+    } cases[] = {{-0.005, 2, "-0.01"},
+                 {-0.004, 2, "0.00"},
+                 {0.5, 1, "0.5"},
+                 {99.995, 2, "100.00"},
+                 {-1234567, 0, "-1234567"},
+                 {9e15, 2, "9000000000000000.00"},
+                 {1234567890123.45, 5, "1234567890123.45000"}};
     const scoped_value point(dec_point, ',');
     for (const auto& c : cases) EXPECT_EQ(external_number(c.value, c.places), c.text);
 }

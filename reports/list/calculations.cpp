@@ -174,7 +174,8 @@ static void run(const calculations& statements, std::uint8_t* record) {
 
 static void calculate_sum(const assignment& set, running_sum& sum, const std::uint8_t* record) {
     push_result(set, sum.value(), record);
-    sum = {.number = stack[sp--].number};
+    sum = {};
+    sum.add(stack[sp--].number);
 }
 
 void set_statement() {

@@ -36,12 +36,13 @@ void running_sum::add(double value) {
     const bool small = std::fabs(number) >= std::fabs(value);
     lost += small ? (number - sum) + value : (value - sum) + number;
     number = sum;
+    magnitude += std::fabs(value);
 }
 
 double running_sum::value() const {
     constexpr int all_places = 15;
     const double sum = number + lost;
-    return std::fabs(sum) < 1 ? sum : nearest_amount(sum, all_places);
+    return magnitude < 1 ? sum : nearest_amount(sum, all_places, magnitude);
 }
 
 static void keep_extreme(accumulator& kept, int entry, int sign) {

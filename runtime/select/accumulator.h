@@ -14,6 +14,7 @@ aggregate_function aggregate_of_word(std::uint32_t word);  // the id of the func
 // A million amounts must still add up to the cent.
 struct running_sum {
     double number = 0, lost = 0;  // `lost`: what rounding has taken from the number
+    double magnitude = 0;  // of all amounts together: so exact is the sum, however little is left of it
 
     void add(double value);
     double value() const;  // without the error that doubles bring into amounts

@@ -13,14 +13,14 @@ from decimal import ROUND_HALF_UP, Decimal
 if not os.environ.get('TALVEN'):
     sys.exit(77)
 PROGRAMS = os.path.abspath(os.environ['TALVEN'] + '/bin')
-ROUNDS = int(os.environ.get('STORM_ROUNDS', 2))
+ROUNDS = int(os.environ.get('STORM_ROUNDS', 3))
 chance = random.Random(int(os.environ.get('STORM_SEED', 1)))
 ROWS = 25
 
 FIELDS = '''
 FIELD nr PIC 9(4)  FIELD grp PIC 9  FIELD town PIC X(3)  FIELD amt PIC S9(9).99  FIELD qty PIC S999  FIELD rate PIC 9.999
-FIELD bal PIC S9(7).99 TYPE PACKED
-OBJECT sales TYPE INDEXED FILE "sales" RECORD nr grp town amt qty rate bal END-RECORD
+FIELD bal PIC S9(7).99 TYPE PACKED  FIELD due PIC S9(8).999
+OBJECT sales TYPE INDEXED FILE "sales" RECORD nr grp town amt qty rate bal due END-RECORD
   KEY IS nr UNIQUE  KEY IS grp town nr
 '''
 
@@ -42,12 +42,22 @@ def stored_row(number):
     return {'nr': number, 'grp': chance.randint(0, 3), 'town': chance.choice(['Ayr', 'Bex', 'Ulm']),
             'amt': Decimal(chance.randint(-99 * size, 99 * size)) / 100, 'qty': chance.randint(-99, 999),
             'rate': Decimal(chance.choice([175, 70, 900, 5, 333, chance.randint(0, 9999)])) / 1000,
-            'bal': Decimal(chance.randint(-10**6, 10**6)) / 100}
+            'bal': Decimal(chance.randint(-10**6, 10**6)) / 100, 'due': Decimal(chance.randint(-10**10, 10**10)) / 1000}
+
+
+# Little is left of these amounts, and that ends in half a cent: in three groups, and so in all together.
+def balance_dues(rows):
+    for group in range(4):
+        members = [row for row in rows if row['grp'] == group]
+        if members:
+            members[0]['due'] -= sum(row['due'] for row in members)
+            members[0]['due'] += Decimal(chance.randint(-10**6, 10**6)) / 100 + (Decimal('0.005') if group < 3 else 0)
 
 
 # Each as it is written, and in exact arithmetic.
 CALCULATIONS = [
     ('qty * bal * 0.9', lambda r: r['qty'] * r['bal'] * Decimal('0.9')),
+    ('due', lambda r: r['due']),
     ('amt * rate', lambda r: r['amt'] * r['rate']),
     ('amt / 2', lambda r: r['amt'] / 2),
     ('amt * 7 / 107', lambda r: r['amt'] * 7 / 107),
@@ -83,8 +93,9 @@ def page(name):
 
 
 def ask(rows, number):
-    pick = chance.choice if number > 0 else lambda forms: forms[0]  # the first one is hard for doubles, in all rows
-    (form, value), (where, holds) = pick(CALCULATIONS), pick(CONDITIONS)
+    is_hard = number < 2  # these two calculations are hard for doubles, in all rows
+    form, value = CALCULATIONS[number] if is_hard else chance.choice(CALCULATIONS)
+    where, holds = CONDITIONS[0] if is_hard else chance.choice(CONDITIONS)
     chosen = sorted((row for row in rows if holds(row)), key=lambda row: (row['grp'], row['nr']))
     groups = defaultdict(list)
     for row in chosen:
@@ -93,8 +104,8 @@ def ask(rows, number):
     whole = cents(sum(map(value, chosen)))
     wanted = [cents(number) for values in groups.values() for number in values + [sum(values)]] + [whole]
 
-    select = f'select nr grp town amt qty rate bal v = {form} from sales where {where} order by grp nr\n'
-    only = 'suppress nr grp town amt qty rate bal\n'
+    select = f'select nr grp town amt qty rate bal due v = {form} from sales where {where} order by grp nr\n'
+    only = 'suppress nr grp town amt qty rate bal due\n'
     listed = f'display pic of x is {PICTURE}\nsubtotal on x with breaks on grp\ntotal on x\nreport width 60\n'
     write('column.enq', select + 'format is lst\n' + only + listed.replace(' x', ' v'))
     write('set.enq', select + 'format is lst\n' + only + 'suppress v\nset w = ' + form + '\n' + listed.replace(' x', ' w'))
@@ -117,6 +128,7 @@ PROCEDURE main
   AFTER grp SET s = SUM({form}) MESSAGE str(s) SET s = SUM(exact) MESSAGE "e " str(s)
   END-SELECT
   SET s = t MESSAGE str(s)
+  SELECT grp, s = SUM({form}) FROM sales WHERE {where} GROUP BY grp DETAIL MESSAGE "g " str(s) END-SELECT
   EXTRACT sales ON INDEX 2 WHERE {where}
     SET u += {form}
   END-EXTRACT
@@ -126,14 +138,13 @@ END-PROCEDURE
     answers = {name: numbers(page(name)) for name in ('column', 'set', 'report')}
     run('zorcmp', '-ln', 'ask')
     said = run('zorspl', '-b', 'ask').splitlines()
-    answers['SELECT'] = [Decimal(line) for line in said if line[0] not in 'ex']
+    answers['SELECT'] = [Decimal(line) for line in said if line[0] not in 'egx']
     if not chosen:
         return 0
     expected = dict.fromkeys(answers, wanted)
-    answers['SUM of what DETAIL sets'] = [Decimal(line[2:]) for line in said if line[0] == 'e']
-    expected['SUM of what DETAIL sets'] = sums
-    answers['EXTRACT'] = [Decimal(line[2:]) for line in said if line[0] == 'x']
-    expected['EXTRACT'] = [whole]
+    for letter, way, total in ('e', 'SUM of what DETAIL sets', sums), ('g', 'GROUP BY', sums), ('x', 'EXTRACT', [whole]):
+        answers[way] = [Decimal(line[2:]) for line in said if line[0] == letter]
+        expected[way] = total
     answers['export'] = [cents(Decimal(line.split(',')[-1])) for name in ('rows', 'all')
                          for line in run('zorsql', '-l', name).splitlines()]
     expected['export'] = sums + [whole]
@@ -147,6 +158,7 @@ END-PROCEDURE
 
 def main():
     rows = [stored_row(number) for number in range(1, ROWS + 1)]
+    balance_dues(rows)
     statements = [' '.join(f'SET {name} = {str(value) if name != "town" else repr(value)}' for name, value in row.items())
                   + ' INSERT sales' for row in rows]
     write('fill.spl', FIELDS + 'PROCEDURE main\nOPEN sales CREATE\n' + '\n'.join(statements) + '\nEND-PROCEDURE\n')
