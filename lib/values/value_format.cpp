@@ -67,10 +67,11 @@ std::string rounded_digits(double magnitude, int places) {
 
 double nearest_amount(double value, int places, double largest) {
     constexpr int exact_digits = 15;
+    constexpr double exact_below = 0x1p50;  // 15 digits, and a few numbers of 16
     const double magnitude = std::fabs(largest);
     if (!(magnitude < powers_of_ten[exact_digits - 2])) return value;
     places = std::min(places, exact_digits);
-    while (magnitude >= powers_of_ten[exact_digits - places]) --places;
+    while (magnitude * powers_of_ten[places] >= exact_below) --places;
     return std::round(value * powers_of_ten[places]) / powers_of_ten[places];
 }
 

@@ -10,6 +10,7 @@
 #include "lib/values/field_desc.h"
 #include "lib/values/number_tables.h"
 #include "lib/values/stored_values.h"
+#include "lib/values/value_format.h"
 
 union stack_entry {
     double number;
@@ -75,13 +76,21 @@ inline void neg() {
     stack[sp].number = -stack[sp].number;
     st_desc[sp] |= fd_signed;
 }
+// What is left of a large amount must not keep its error: 799000000.30 - 719000000.10 is 80000000.20.
+inline double sum_of(double a, double b) {
+    constexpr int all_places = 15;
+    const double sum = a + b;
+    if (std::fabs(a) >= coarse_from && std::fabs(sum) < std::fabs(a)) [[unlikely]]
+        return nearest_amount(sum, all_places, a);
+    return sum;
+}
 inline void add() {
     const int left = pop_right_operand();
-    replace_operands(left, stack[left].number + stack[left + 1].number);
+    replace_operands(left, sum_of(stack[left].number, stack[left + 1].number));
 }
 inline void sub() {
     const int left = pop_right_operand();
-    replace_operands(left, stack[left].number - stack[left + 1].number);
+    replace_operands(left, sum_of(stack[left].number, -stack[left + 1].number));
 }
 inline void mul() {
     const int left = pop_right_operand();

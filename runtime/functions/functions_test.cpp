@@ -90,8 +90,10 @@ TEST_F(functions, calculate) {
         {fn_integer, {-2.999999995}, -3.0},
         {fn_integer, {-7.5}, -7.0},
         {fn_integer, {2.9999}, 2.0},
+        {fn_integer, {2287390.03 * 100}, 228739003.0},
         {fn_fraction, {-7.25}, -0.25},
         {fn_fraction, {3.999999999}, 0.0},
+        {fn_fraction, {123456789012.99}, 0.99},
         {fn_a_and, {12.0, 10.0}, 8.0},
         {fn_a_or, {12.0, 10.0}, 14.0},
         {fn_a_not, {0.0}, -1.0},
@@ -128,6 +130,7 @@ TEST_F(functions, join_cut_and_search_texts) {
         {fn_ascii_char, {321.0}, "A"},
         {fn_pattern, {"file.txt", ".t?t$"}, 5.0},
         {fn_pattern, {"file.txt", "x$"}, 0.0},
+        {fn_pattern, {"12345", "[~0-9]"}, 0.0},
         {fn_reserved, {"ABS "}, static_cast<double>(kw_abs)},
         {fn_reserved, {"customer"}, 0.0},
     });

@@ -3,8 +3,11 @@
 
 #include "runtime/functions/built_in.h"
 
-// A fraction from here on is a whole one that rounding has spoilt.
-constexpr double nearly_one = 0.99999999;
+// A fraction that lacks no more than this is a whole one that rounding has spoilt.
+static double error_of_whole(double number) {
+    const double magnitude = std::fabs(number);
+    return magnitude < coarse_from ? 1e-8 : decimal_error(magnitude);
+}
 
 static void keep_shape(int at, double value) {
     stack[at].number = value;
@@ -47,13 +50,15 @@ static void power_of(int at, int) {
 }
 static void integer(int at, int) {
     double whole;
-    const double fraction = std::modf(stack[at].number, &whole);
+    const double fraction = std::modf(stack[at].number, &whole),
+                 nearly_one = 1 - error_of_whole(stack[at].number);
     keep_shape(at, whole + (fraction >= nearly_one) - (fraction <= -nearly_one));
 }
 static void fraction(int at, int) {
     double whole;
     const double fraction = std::modf(stack[at].number, &whole);
-    keep_shape(at, std::fabs(fraction) > nearly_one ? 0 : fraction);
+    const bool is_whole = std::fabs(fraction) > 1 - error_of_whole(stack[at].number);
+    keep_shape(at, is_whole ? 0 : sum_of(stack[at].number, -whole));
 }
 static void sine(int at, int) {
     keep_shape(at, std::sin(stack[at].number));
