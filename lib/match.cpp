@@ -86,7 +86,11 @@ static int element_length(const element<letter>& e, std::basic_string_view<lette
         case line_end: return at_end || text[at] == '\n' ? 0 : -1;
         case text_start: return at == 0 && !at_end ? 0 : -1;
         case any_character: return !at_end && text[at] != '\n' ? 1 : -1;
-        case character_set: return !at_end && in_set(text[at], e.set) ? 1 : -1;
+        case character_set: {
+            const bool is_last_end =
+                at + 1 == text.size() && text[at] == '\n';  // of the line, no character of it
+            return !at_end && !is_last_end && in_set(text[at], e.set) ? 1 : -1;
+        }
         case literal: return !at_end && text[at] == e.character ? 1 : -1;
     }
     return -1;
@@ -128,9 +132,14 @@ static std::size_t find(std::basic_string_view<letter> text, std::basic_string_v
         rest_matches.swap(matches);
     }
 
-    // A repeated character at the start of the pattern must stand there at least once: "a*" finds an 'a'.
+    // Where nothing else takes a character, a repeated one at the start of the pattern must stand there at
+    // least once: "a*" finds an 'a'.
+    const auto takes_one = [](const element<letter>& e) {
+        return !e.repeated && e.kind != line_end && e.kind != text_start;
+    };
     const bool must_stand = !elements.empty() && elements[0].repeated &&
-                            (anchored || std::ranges::count("~^$?*[]\\", pattern.front()) == 0);
+                            (anchored || std::ranges::count("~^$?*[]\\", pattern.front()) == 0) &&
+                            std::ranges::none_of(elements, takes_one);
     for (std::size_t at = 0; at < (anchored ? 1 : text.size()); ++at)
         if (rest_matches[at] && (!must_stand || element_length(elements[0], text, at) == 1)) return at + 1;
     return 0;

@@ -18,6 +18,7 @@ TEST(text, wildcards_find_the_first_match) {
         {"aaa", "a*$", 1},
         {"xyz", "a*", 0},  // a repeated first character must
                            // be there once
+        {"12", "^-*[0-9]", 1},
         {"xabbbc", "a?*c", 2},
         {"xab", "a?*", 2},
         {"a\nb", "a?*b", 0},

@@ -83,12 +83,8 @@ static void string_length(int at, int) {
 
 // Patterns may ask for the end of a line, so the text gets one.
 static void pattern(int at, int) {
-    constexpr std::size_t longest = 1023;
-    char line[longest + 1];
-    const std::string_view text = text_to_nul(at, longest);
-    std::memcpy(line, text.data(), text.size());
-    line[text.size()] = '\n';
-    give_number(at, match({line, text.size() + 1}, text_to_nul(at + 1, longest)), float_desc(4));
+    const std::string line = std::string(text_to_nul(at)) + '\n';
+    give_number(at, match(line, text_to_nul(at + 1)), float_desc(4));
 }
 
 static void reserved(int at, int) {
