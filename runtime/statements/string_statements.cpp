@@ -129,15 +129,15 @@ static void copy_whole_field(const object_field& field, std::uint8_t* to, op_lin
 }
 
 void set_corr(op_link target, op_link source) {
-    const object_info& from = object_at(source);
-    if (target == 0) {
-        for (const object_field& field : from.layout.fields)
+    if (target == 0 || source == 0) {  // from or to the program's own fields
+        for (const object_field& field : object_at(target ? target : source).layout.fields)
             if (const std::uint32_t place = table_get(field.field, field_rec::f_addr))
-                copy_whole_field(field, dhead + place, 0, source);
+                copy_whole_field(field, target ? field_addr(nullptr, field.field, 0, target) : dhead + place,
+                                 target, source);
         return;
     }
     // Records that share fields mostly have them in the same order.
-    const auto& candidates = from.layout.fields;
+    const auto& candidates = object_at(source).layout.fields;
     std::size_t next = 0;
     for (const object_field& field : object_at(target).layout.fields) {
         for (std::size_t tried = 0; tried < candidates.size(); ++tried, ++next) {
