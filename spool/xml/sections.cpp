@@ -84,9 +84,10 @@ int xml_set_section(spool_ctx& report, std::string_view path, const section_styl
 void xml_begin_section(spool_ctx& report, std::string_view path, const section_style& style) {
     const std::string open = report.sections ? report.sections->open_path : "";
     xml_set_section(report, path, style);
-    const bool is_open = open == report.section_path && open != body_path;
+    const std::string& begun = report.section_path;
+    const bool is_open = lies_within(open, begun) && begun != body_path;
     if (is_open && report.sections->current->line_state == xml_section::line_empty)
-        xml_output_sect(report, open.substr(0, open.rfind('/')));
+        xml_output_sect(report, begun.substr(0, begun.rfind('/')));
 }
 
 // --- rows and fields ---

@@ -121,19 +121,19 @@ program rows <<'END'
 FIELD n PIC 99
 PROCEDURE main
   REPORT "Rows" FULL-XML NO-MESSAGE
-  FOR n = 9 TO 10
+  FOR n = 9 TO 11
     REPORT SECTION "/row"
     PRINT n
     REPORT SECTION "part" PRINT n
     REPORT SECTION "/row/part" PRINT n
-    REPORT SECTION FINISH
+    IF n = 9 REPORT SECTION FINISH END-IF
   END-FOR
 END-PROCEDURE
 END
 run rows
 check 'a row for each record' "$(sed '1,/<\/report_info>/d; /<\/report>/d; s/ tag="[0-9]*"//' reports/*.xml | tr -d '\r\n')" \
-    "$(printf '<row><n>%d</n><part><n>%d</n></part><part><n>%d</n></part></row>' 9 9 9 10 10 10)"
-check 'their page' "$(page_text)" $' 9\n 9\n 9\n10\n10\n10'
+    "$(printf '<row><n>%d</n><part><n>%d</n></part><part><n>%d</n></part></row>' 9 9 9 10 10 10 11 11 11)"
+check 'their page' "$(page_text)" $' 9\n 9\n 9\n10\n10\n10\n11\n11\n11'
 
 program numbers <<'END'
 PROCEDURE main
