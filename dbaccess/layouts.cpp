@@ -114,10 +114,20 @@ static std::string_view without_mark(std::string_view line) {
     return is_marked ? line.substr(byte_order_mark.size()) : line;
 }
 
+// Blanks line values up. So may tabs, but where a line has no more of them than the record can use, two side
+// by side have an empty value between them, as programs write it.
+static bool joins_separators_of(const object_layout& object, std::string_view line) {
+    if (object.separator != '\t') return object.separator == ' ';
+    if (line.find("\t\t") == line.npos) return false;
+    std::ptrdiff_t values = 0;
+    for_each_value(object, [&](const object_field&, int) { ++values; });
+    return std::ranges::count(line, '\t') - line.ends_with('\t') >= values;
+}
+
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line) {
     line = without_mark(line);
     const char separator = object.separator;
-    const bool joins_separators = separator == ' ' || separator == '\t';  // and so has no empty values
+    const bool joins_separators = joins_separators_of(object, line);  // and so has no empty values
     bool may_be_empty = line.empty() || line.ends_with(separator);
     last_line = {};
     // A single text may be blank.
@@ -165,9 +175,12 @@ static std::string_view next_prn_value(std::string_view& line, std::string& room
         const std::string_view piece = line.substr(0, end);
         line.remove_prefix(std::min(end + 1, line.size()));
         if (!quote) return piece;
-        const bool is_last = line.empty() || line[0] == ',';
-        if (!line.empty() && (is_last || line[0] == quote)) line.remove_prefix(1);
-        if (is_last) return room.empty() ? piece : room.append(piece);
+        const std::string_view behind = line.substr(std::min(line.find_first_not_of(' '), line.size()));
+        if (behind.empty() || behind[0] == ',') {
+            line = behind.substr(std::min<std::size_t>(behind.size(), 1));
+            return room.empty() ? piece : room.append(piece);
+        }
+        if (line[0] == quote) line.remove_prefix(1);
         room.append(piece) += quote;
     }
 }
