@@ -30,5 +30,5 @@ int main(int argc, char** argv) {
         message("Internal error in operations table - aborting");
         tidy_up(-1);
     }
-    tidy_up(exit_status < 0 ? 0 : exit_status);
+    tidy_up(status_of_main());
 }

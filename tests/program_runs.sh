@@ -147,18 +147,27 @@ check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
 
 program 100 <<'END'
-PROCEDURE main PARAMETERS due TYPE DATE MESSAGE str(month(due)) END-PROCEDURE
+PROCEDURE main PARAMETERS due TYPE DATE RETURNING again TYPE DATE
+  MESSAGE str(month(due))
+  SET again = due
+  EXIT 256
+END-PROCEDURE
 END
 program abroad <<'END'
+FIELD day PIC S9(5)
 PROCEDURE main
   CALL "100" PARAMETERS julian(14, 7, 2020)
   CALL "100" EXTERNAL PARAMETERS julian(14, 7, 2020)
+  SET day = 46110
+  CALL "100" PARAMETERS day RETURNING day
+  MESSAGE str(day) " " EXIT-STATUS
   MESSAGE system_time
 END-PROCEDURE
 END
 before=$(TZ=EAST-5 date +%H)
 TZ=EAST-5 ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,octobre,novembre,decembre run -b abroad
 check 'July stays July for a child whose name is a number' "$(head -n 2 <<< "$output")" $'7\n7'
+check 'a number and the date that it counts are one value' "$(sed -n 3,4p <<< "$output" | tr '\n' ' ')" '3 46110 255 '
 check 'the local time' "$(grep -cE " ($before|$(TZ=EAST-5 date +%H)):" <<< "$output")" 1
 
 program seasons <<'END'

@@ -86,7 +86,7 @@ static bool run_child(main_program& child, bool quiet, bool other_directory) {
         if (loadop(child.arguments[0], quiet, other_directory) == 0) {
             if (const op_link main = get(head, op_header::h_main)) run_program(main);
             ran = true;
-            exit_status = static_cast<std::int16_t>(exit_status < 0 ? 0 : exit_status & 0xFF);
+            exit_status = status_of_main();
             if (child.run_statistics) write_cpu_stats();
         }
         ackmsg();

@@ -71,6 +71,19 @@ void push_word(const std::string& word, field_desc desc, column_type type) {
     push_number(value);
 }
 
+void push_passed_word(const std::string& word, field_desc desc, column_type type) {
+    field_desc form;
+    double number = 0;
+    // Beyond the last day it is a date without separators.
+    const bool is_number =
+        get_num(word, number, form) == 0 && (type != column_type::date || number <= last_day_number);
+    if (is_numeric(desc) && is_number == is_date_or_time(type)) {
+        if (!is_number) number = std::max(date_of_word(word), checktime(word));
+        if (is_number || number >= 0) return push_number(number);
+    }
+    push_word(word, desc, type);
+}
+
 // `get_num` reads over commas, blanks and whatever else a clerk may type between digits. A peer that writes
 // "107,02" means another number.
 static bool parts_thousands_only(std::string_view number) {
@@ -155,7 +168,7 @@ void take_words(op_link returning, const std::vector<std::string>& words) {
         for (int element = 0; element < count; ++element, ++curr_sub, to += element_size(field)) {
             if (word == words.end())
                 miscerror("Insufficient number of return values received from child program");
-            push_word(*word++, descriptor(field), type_letter(field));
+            push_passed_word(*word++, descriptor(field), type_letter(field));
             store(to, descriptor(field), type_letter(field));
             join_field(field, 0);
         }

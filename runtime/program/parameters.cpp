@@ -65,7 +65,7 @@ static void clear_locals(op_link routine, scr_frame& frame) {
 // --- from the command line ---
 
 static void store_word(const std::string& word, std::uint8_t* to, const field_form& field) {
-    push_word(word, field.desc, field.type);
+    (prg_main->caller ? push_passed_word : push_word)(word, field.desc, field.type);
     store(to, field.desc, field.type);
 }
 

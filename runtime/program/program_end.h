@@ -1,6 +1,8 @@
 // The end of a run.
 #pragma once
 
+#include <algorithm>
+
 #include "runtime/program/program_state.h"
 
 // Thrown by the end of a program that runs as a child in the same process: its caller goes on behind the
@@ -9,6 +11,12 @@ struct run_ended {};
 
 extern bool zor_api_server;  // the run is a service: see runtime/qob/service.h
 extern bool api_jmp_ok;
+
+// What the program's caller gets to know of `exit_status`: a shell keeps eight bits, and 256 would be a
+// success.
+inline std::int16_t status_of_main() {
+    return std::clamp<std::int16_t>(exit_status, 0, 255);
+}
 
 void end_run(int status);  // `tidy_up` of the interpreter
 void free_program();
