@@ -8,6 +8,7 @@
 #include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
+#include "lib/values/dates.h"
 #include "lib/values/number_tables.h"
 #include "lib/values/stored_values.h"
 #include "runtime/dispatch.h"
@@ -22,8 +23,10 @@ static int taken_error(const char* operation, const object_info& object, op_link
     return iserrno != 0 ? iserrno : errno;
 }
 
-// Counters start again at 0 behind the largest number of their digits.
-static double next_number(double number, field_desc desc) {
+// Counters start again at 0 behind the largest number of their digits, days behind the last one.
+static double next_number(double number, field_desc desc, column_type type) {
+    if (has_date_and_time(type)) return number + 1;
+    if (type == column_type::date) return number < last_day_number ? number + 1 : 0;
     const auto places = static_cast<std::size_t>(decimals(desc));
     const auto digits =
         static_cast<std::size_t>(std::min(integer_digits(desc) + decimals(desc), most_digits));
@@ -63,7 +66,7 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
 
     double number = 0;
     get_val(counter, descriptor(field), number);
-    store_val(next_number(number, descriptor(field)), descriptor(field), counter);
+    store_val(next_number(number, descriptor(field), type_letter(field)), descriptor(field), counter);
     const std::vector<std::uint8_t> next(counter, counter + size);
     if (update(object, 0, altrec.data()) != 0)
         return taken_error("SERIAL (UPDATE)", object, error_end, error_codes);
