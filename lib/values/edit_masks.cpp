@@ -155,6 +155,8 @@ struct moment {
 
 }  // namespace
 
+constexpr int seconds_of_two_digits = 100 * 3600;  // of hours
+
 static moment moment_of(double value, std::string_view mask, column_type type) {
     const std::uint32_t number = double2ulong(value);
     const bool is_date =
@@ -163,6 +165,9 @@ static moment moment_of(double value, std::string_view mask, column_type type) {
     std::int64_t seconds = number;
     if (type == column_type::date_time && seconds > 0)
         seconds = std::max<std::int64_t>(to_local_time(seconds), 0);
+    // Hours that were added up go on behind the 24th.
+    if (seconds < seconds_of_two_digits && !has_date_and_time(type) && !holds(mask, "DMmYyP"))
+        return {0, static_cast<int>(seconds)};
     const std::int64_t days = seconds / seconds_per_day;
     return {static_cast<std::uint16_t>(days ? days + day_of_1970 : 0),
             static_cast<int>(seconds % seconds_per_day)};
@@ -199,7 +204,8 @@ static std::string format_date_time(double value, std::string_view mask, column_
         }
     }
     text.append(missing, ' ');
-    if (std::isnan(value)) return std::string(text.size(), '?');
+    const bool is_no_time = type == column_type::time && (value < 0 || value >= seconds_of_two_digits);
+    if (std::isnan(value) || is_no_time) return std::string(text.size(), '?');
     const bool is_empty = when.day_number == 0 && when.seconds == 0 && holds(mask, "DMmYy");
     return is_empty ? std::string(text.size(), ' ') : text;
 }

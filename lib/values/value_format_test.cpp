@@ -173,6 +173,7 @@ TEST(pictures, show_values_as_written) {
         {"hh:mm am", 47100, "01:05 PM"},
         {"hh:mm am", 0, "12:00 AM"},
         {"hh:mm:ss", 3661, "01:01:01"},
+        {"hh:mm", 90450, "25:07"},
         {"dd/mm/yyyy hh:mm", 86400 + 3660, "02/01/1970 01:01"},
     };
     for (const auto& c : cases) {
