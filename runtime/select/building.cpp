@@ -90,13 +90,7 @@ static void build_item(sel_state& select, std::uint32_t record) {
     item.record = record;
     item.flags = flags;
     item.conditions = table.get(record, sel_item_rec::ranges);
-    if (item.has(item_flag::host_field)) {
-        item.host_object = table.get(record, sel_item_rec::host_object);
-        const auto holds = [&](const object_info& object) {
-            return object.layout.find(item.field.field) != nullptr;
-        };
-        item.follows = select.has(sel_of_screen) && std::ranges::none_of(select.program->objects, holds);
-    }
+    if (item.has(item_flag::host_field)) item.host_object = table.get(record, sel_item_rec::host_object);
     if (item.has(item_flag::computed)) {
         item.expression = table.get(record, sel_item_rec::expression);
         select.computed.push_back(&item);

@@ -13,11 +13,19 @@ static bool take_host_value(sel_item& item, const std::uint8_t* value) {
     return true;
 }
 
+// Only the program changes a field that stands in no record, and its screens go by what it holds now.
+static bool is_followed(const sel_state& select, const sel_item& item) {
+    const auto holds = [&](const object_info& object) {
+        return object.layout.find(item.field.field) != nullptr;
+    };
+    return select.has(sel_of_screen) && std::ranges::none_of(select.program->objects, holds);
+}
+
 void take_host_values(sel_state& select, const host_values* given) {
     for (std::deque<sel_item>* const items : {&select.items, &select.hosts_of_branches}) {
         for (sel_item& item : *items) {
             if (!item.has(sel_item_rec::host_field)) continue;
-            if (item.follows) item.followed = program_value(item);
+            if (is_followed(select, item)) item.followed = program_value(item);
             if (given && given->contains(item.record))
                 item.host_value = given->at(item.record);
             else
@@ -36,7 +44,7 @@ host_values sel_host_values(const sel_state* select) {
 
 void follow_program(sel_state& select) {
     bool any = false;
-    for (sel_item& item : select.items) any |= item.follows && take_host_value(item, item.followed);
+    for (sel_item& item : select.items) any |= item.followed && take_host_value(item, item.followed);
     if (any) evaluate_conditions(select);
 }
 

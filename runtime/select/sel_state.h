@@ -53,10 +53,9 @@ struct sel_item {
     sel_item* source = nullptr;    // the one among them that is known before this one's object is read
     int place = 0;                 // in the row
 
-    std::vector<value_range> ranges;       // the conditions with their values
-    std::vector<std::uint8_t> host_value;  // what a field of the program held when the select began
-    bool follows = false;  // on a screen: this one stands in no record, so only the program changes it
-    const std::uint8_t* followed = nullptr;  // its place, also while the screen performs a procedure
+    std::vector<value_range> ranges;         // the conditions with their values
+    std::vector<std::uint8_t> host_value;    // what a field of the program held when the select began
+    const std::uint8_t* followed = nullptr;  // on a screen: its place, also while that performs a procedure
     bool is_by_zero = false;                 // a computed column of the row: there is no result
     int limited_part = -1;                   // of its object's index
     // Where its outer object has no record: the value that was sought, which the field may be too small for.
