@@ -125,8 +125,7 @@ static bool group_changed(const rpt_group& group, const std::uint8_t* next) {
         const std::uint8_t* const last = &record[key->offset];
         const auto length = static_cast<std::size_t>(key->length);
         if (std::memcmp(last, next + key->offset, length) == 0) return false;
-        return !(key->desc & fd_rounded) || !is_numeric(key->desc) ||
-               !same_number(last, next + key->offset, key->desc);
+        return !is_numeric(key->desc) || !same_number(last, next + key->offset, key->desc);
     });
 }
 
