@@ -49,6 +49,17 @@ TEST_F(expression_text, sizes_are_the_widest_that_was_met) {
     }
 }
 
+TEST_F(expression_text, a_set_may_follow_any_value_but_a_subscript) {
+    for (const auto& [text, is_sound] : {std::pair("qty in {1, 2}", true),
+                                         {"1 + (qty not in {1, 2})", true},
+                                         {"max(qty in {1}, 2)", true},
+                                         {"town[qty in {1, 2}]", false},
+                                         {"town[qty] in {'a'}", true}}) {
+        open_text("", text);
+        EXPECT_EQ(expression_reader(host).read() && getword() == w_end, is_sound) << text;
+    }
+}
+
 TEST_F(expression_text, lines_follow_the_source_and_are_split_between_words) {
     const std::string literal = '"' + std::string(60, 'x') + '"';
     open_text("", "COUNT( * ) >\n" + literal + " + " + literal);

@@ -199,7 +199,7 @@ void field_form::init_mod_field_extra() {
 
 void field_form::set_field_val() {
     suppress = yes_no(field->suppress);
-    unique = yes_no(field->unique);
+    unique = yes_no(field->unique != 0);
     title = title_text(field->titles, " ");
     picture = field->picture;
     display_type = letter_of_type(field->display_type);
@@ -233,7 +233,7 @@ bool field_form::is_sound() {
 void field_form::back_field_val() {
     if (category.list_options) {
         field->suppress = is_yes(suppress);
-        field->unique = is_yes(unique);
+        if (is_yes(unique) != (field->unique != 0)) field->unique = is_yes(unique) ? next_unique() : 0;
         if (!title.empty()) field->titles = title_segments(title);
         field->picture = trimmed(picture);
         field->display_type = stored_type(display_type);

@@ -24,7 +24,6 @@ namespace {
 
 constexpr int usual_width = 132;
 constexpr int widest_report = 300;  // a list may be far wider
-constexpr const char *total_kind = "total-", *subtotal_kind = "sub-tot-", *unique_kind = "new-";
 
 using group = std::vector<const enq_field*>;
 
@@ -51,25 +50,13 @@ static std::string picture_of(const enq_field& field) {
     return field.picture.empty() ? "" : " pic is " + field.picture;
 }
 
-// A sum has more digits than its field, whose form it can only have when that takes eight bytes anyway.
-static bool has_room_for_sums(const enq_field& field) {
-    const bool is_plain = field.type == column_type::numeric || field.type == column_type::none ||
-                          field.type == column_type::money;
-    return !is_numeric(field.desc) || !is_plain ||
-           (field.type == column_type::money && bytesize(field.desc) == sizeof(double));
+static bool is_shown_as_it_is(const enq_field& field) {
+    return !field.picture.empty() || !is_numeric(field.desc) || field.type == column_type::time;
 }
 
-static std::string form_of_sum(const enq_field& field) {
-    constexpr int calculated_places = 6;  // a calculated column keeps more than it shows
-    const int places =
-        field.is_calculation() ? std::max(decimals(field.desc), calculated_places) : decimals(field.desc);
-    return " pic s9(" + std::to_string(most_result_digits - places) + ')' +
-           (places > 0 ? ".9(" + std::to_string(places) + ')' : "") +
-           (field.occurrences > 1 ? " occurs " + std::to_string(field.occurrences) : "");
-}
-
+// A sum has more digits than its field.
 static std::string picture_of_sum(const enq_field& field, int width) {
-    if (!field.picture.empty() || has_room_for_sums(field)) return picture_of(field);
+    if (is_shown_as_it_is(field)) return picture_of(field);
     const int places = decimals(field.desc);
     const int floating =
         std::clamp(width - 1 - (places > 0 ? places + 1 : 0), 1, most_result_digits - places);
@@ -95,7 +82,8 @@ static std::map<const enq_field*, group> subtotal_groups() {
 
 // Such a field prints its subtotal in the line of its unique record.
 static bool shows_subtotal(const enq_field& field) {
-    return field.subtotal && !enq.unirec.empty() && group_of(field.breaks) == group_of(enq.unirec);
+    return field.subtotal && !field.suppress && !enq.unirec.empty() &&
+           group_of(field.breaks) == group_of(enq.unirec);
 }
 
 // --- the layout ---
@@ -183,14 +171,15 @@ class report_source {
     bool headings_dropped = false;
 
   private:
-    std::string companion(const char* kind, const enq_field& field) {
-        return names.companion(kind, field) + make_sub(field.occurrences, field.occurrence);
+    std::string mark(const enq_field& field) {
+        return names.new_mark(field) + make_sub(field.occurrences, field.occurrence);
     }
-    std::string sum_form(const enq_field& field) const {
-        return has_room_for_sums(field) ? " like " + names.column(field) : form_of_sum(field);
+    // Alone, a sum of no rows would be blank, and one of times a number.
+    std::string sum_of(const enq_field& field) const {
+        return "sum(" + names.value(field) + ") + " + (field.type == column_type::time ? "00:00" : "0");
     }
-    std::string sum_below(const column& shown, const std::string& sum) const;
-    std::string set_all(bool enq_field::*mark, const char* kind, const char* value);
+    std::string sum_below(const column& shown) const;
+    std::string set_new(const char* value, int of_unique = 0);
     std::string definitions();
     std::string column_headings();
     std::vector<group> groups() const;
@@ -199,7 +188,7 @@ class report_source {
     std::string wr_detail();
     std::string wr_print();
     std::string wr_after(const group& keys);
-    std::string sums(const group& fields, const char* kind, const char* behind_suppressed);
+    std::string sums(const group& fields, const char* behind_suppressed);
 
     const int width = leading_number(enq.repwidth);
     // Laid out first: the columns that `names` adds are not printed, and its dummy names are no titles.
@@ -223,27 +212,25 @@ bool report_source::fits_a_report() const {
                                [](const title_line& title) { return title.width <= widest_report; });
 }
 
-std::string report_source::set_all(bool enq_field::*mark, const char* kind, const char* value) {
+// The marks of one UNIQUE, or all.
+std::string report_source::set_new(const char* value, int of_unique) {
     std::string text;
     for (const enq_field& field : enq.fields)
-        if (field.*mark) text += "\tset " + companion(kind, field) + " = " + value + '\n';
+        if (field.unique != 0 && (of_unique == 0 || field.unique == of_unique))
+            text += "\tset " + mark(field) + " = " + value + '\n';
     return text;
 }
 
 std::string report_source::definitions() {
     std::string text;
     std::set<std::string> defined;
-    const auto define = [&](const char* kind, const enq_field& field, const std::string& form) {
-        const std::string name = names.companion(kind, field);
-        if (defined.insert(name).second) text += "field " + name + form + '\n';
-    };
     for (const enq_field& field : enq.fields) {
-        const std::string form = field.total || field.subtotal ? sum_form(field) : "";
-        if (field.total) define(total_kind, field, form);
-        if (field.subtotal) define(subtotal_kind, field, form);
-        if (field.unique)
-            define(unique_kind, field,
-                   field.occurrences > 1 ? " pic 9 occurs " + std::to_string(field.occurrences) : " pic 9");
+        if (field.unique == 0) continue;
+        const std::string name = names.new_mark(field);
+        if (!defined.insert(name).second) continue;
+        text += "field " + name + " pic 9";
+        if (field.occurrences > 1) text += " occurs " + std::to_string(field.occurrences);
+        text += '\n';
     }
     return text;
 }
@@ -274,7 +261,7 @@ std::vector<group> report_source::groups() const {
         if (!keys.empty() && std::ranges::count(all, keys) == 0) all.push_back(keys);
     };
     for (const enq_field& field : enq.fields) {
-        if (field.unique && !field.suppress) add_before({&field});
+        if (field.unique != 0 && !field.suppress) add_before({&field});
     }
     group outer_first;
     for (const auto& [field, keys] : subtotals) outer_first.push_back(field);
@@ -290,71 +277,59 @@ std::string report_source::group_head(std::string head, const group& keys) const
     return head + '\n';
 }
 
-// The unique fields of a list are blank only as long as all of them repeat.
 std::string report_source::wr_before(const group& keys) {
     std::string text = group_head("before", keys);
-    if (keys.size() == 1 && keys.front()->unique) text += set_all(&enq_field::unique, unique_kind, "1");
-    for (const enq_field& field : enq.fields)
-        if (ends_subtotal(keys, field)) text += "\tset " + companion(subtotal_kind, field) + " = 0\n";
+    if (keys.size() == 1 && keys.front()->unique != 0) text += set_new("1", keys.front()->unique);
     return text + (keys == group_of(enq.newpage) ? "\tpage\n" : "");
 }
 
 // A unique field is new until it is printed. With unique records that is behind their group, not here.
 std::string report_source::wr_detail() {
-    std::string text = "\ndetail\n" + (enq.unirec.empty() ? wr_print() : "");
-    for (const enq_field& field : enq.fields) {
-        if (field.total) text += "\tset " + companion(total_kind, field) + " += " + names.value(field) + '\n';
-        if (field.subtotal)
-            text += "\tset " + companion(subtotal_kind, field) + " += " + names.value(field) + '\n';
-        if (field.unique && enq.unirec.empty()) text += "\tset " + companion(unique_kind, field) + " = 0\n";
-    }
-    return text;
+    return "\ndetail\n" + (enq.unirec.empty() ? wr_print() + set_new("0") : "");
 }
 
 std::string report_source::wr_print() {
     if (columns.empty()) return {};
     const bool one_by_one =
-        std::ranges::any_of(columns, [](const column& shown) { return shown.field->unique; });
+        std::ranges::any_of(columns, [](const column& shown) { return shown.field->unique != 0; });
     std::string text = one_by_one ? "" : "\tprint\n";
     for (const column& shown : columns) {
         const enq_field& field = *shown.field;
-        if (field.unique) text += "\tif (" + companion(unique_kind, field) + ")\n\t";
+        if (field.unique != 0) text += "\tif (" + mark(field) + ")\n\t";
         text += one_by_one ? "\tprint " : "\t\t";
-        text += shows_subtotal(field) ? sum_below(shown, companion(subtotal_kind, field))
+        text += shows_subtotal(field) ? sum_below(shown)
                                       : names.value(field) + in_col(shown.position) + picture_of(field);
         text += one_by_one ? " no newline" : "";
-        text += field.unique ? "\n\tendif\n" : "\n";
+        text += field.unique != 0 ? "\n\tendif\n" : "\n";
     }
     return text + (one_by_one ? "\tskip\n" : "");
 }
 
 // Without a picture a sum takes the blanks before its column, as in the list.
-std::string report_source::sum_below(const column& shown, const std::string& sum) const {
+std::string report_source::sum_below(const column& shown) const {
     const enq_field& field = *shown.field;
-    if (!field.picture.empty() || has_room_for_sums(field))
-        return sum + in_col(shown.position) + picture_of(field);
+    if (is_shown_as_it_is(field)) return sum_of(field) + in_col(shown.position) + picture_of(field);
     const int widest_sum = 1 + most_result_digits + (decimals(field.desc) > 0);
     const int end = shown.position + shown.size;
     int start = std::max(end - std::max(widest_sum, shown.size), 1);
     for (const column& other : columns)
         if (other.position < shown.position) start = std::max(start, other.position + other.size + 1);
-    return sum + in_col(start) + picture_of_sum(field, end - start);
+    return sum_of(field) + in_col(start) + picture_of_sum(field, end - start);
 }
 
 // The sums under their columns, and those of suppressed fields on lines of their own.
-std::string report_source::sums(const group& fields, const char* kind, const char* behind_suppressed) {
+std::string report_source::sums(const group& fields, const char* behind_suppressed) {
     constexpr int digits_for_a_million_rows = 6;
     std::string underlines, values, suppressed;
     for (const enq_field* field : fields) {
         const auto shown = std::ranges::find(columns, field, &column::field);
-        const std::string sum = companion(kind, *field);
         if (shown == columns.end()) {
             suppressed +=
-                "\tprint " + quoted(subscripted_name(*field) + " = ") + ' ' + sum +
+                "\tprint " + quoted(subscripted_name(*field) + " = ") + ' ' + sum_of(*field) +
                 picture_of_sum(*field, dispsize(field->desc, field->type) + digits_for_a_million_rows) + '\n';
         } else {
             underlines += "\n\t\t" + quoted(std::string(shown->size, '-')) + in_col(shown->position);
-            values += "\n\t\t" + sum_below(*shown, sum);
+            values += "\n\t\t" + sum_below(*shown);
         }
     }
     return (values.empty() ? "" : "\tprint" + underlines + "\n\tprint" + values + '\n') +
@@ -363,16 +338,16 @@ std::string report_source::sums(const group& fields, const char* kind, const cha
 
 std::string report_source::wr_after(const group& keys) {
     std::string text = group_head("after", keys);
-    if (keys == group_of(enq.unirec)) text += wr_print() + set_all(&enq_field::unique, unique_kind, "0");
+    if (keys == group_of(enq.unirec)) text += wr_print() + set_new("0");
     group summed;
     for (const enq_field& field : enq.fields)
         if (!shows_subtotal(field) && ends_subtotal(keys, field)) summed.push_back(&field);
-    return text + (summed.empty() ? "" : sums(summed, subtotal_kind, "") + "\tskip\n");
+    return text + (summed.empty() ? "" : sums(summed, "") + "\tskip\n");
 }
 
 std::string report_source::text() {
     std::string text = width > usual_width ? "width " + std::to_string(width) + '\n' : "";
-    text += definitions() + "report header\n\tpage\n" + set_all(&enq_field::total, total_kind, "0");
+    text += definitions() + "report header\n\tpage\n";
     text += "header\n" + title_lines_of_header(width) + "\tskip 1\n" + column_headings() + "\tskip 1\n";
     const std::vector<group> outer_first = groups();
     for (const group& keys : outer_first) text += wr_before(keys);
@@ -381,7 +356,7 @@ std::string report_source::text() {
     group totalled;
     for (const enq_field& field : enq.fields)
         if (field.total) totalled.push_back(&field);
-    return text + "report footer\n" + sums(totalled, total_kind, "\n");
+    return text + "report footer\n" + sums(totalled, "\n");
 }
 
 // ORDER BY takes no count or sum, so such an order moves from the statement into the report.

@@ -158,6 +158,7 @@ expression_reader new_expression() {
         .operand = enquiry_operand,
         .fault = [](int compile_error) { fault(compile_error); },
         .ends_early = [] { fault(builder_text::end_in_expression); },
+        .quotient_decimals = 4,
     };
     notes.input.reset();
     return expression_reader(host);

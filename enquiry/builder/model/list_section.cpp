@@ -144,7 +144,13 @@ static bool mark_fields(bool enq_field::*mark) {
 }
 
 static bool dounique() {
-    if (!skip_word(kw_record)) return mark_fields(&enq_field::unique);
+    if (!skip_word(kw_record)) {
+        field_refs named;
+        if (!read_fields(named)) return false;
+        const int statement = next_unique();
+        for (const enq_field_ref& ref : named) ref.field->unique = statement;
+        return true;
+    }
     if (!enq.unirec.empty()) fault(ce_clause_duplicate);
     enq.unirec.clear();
     skip_word(kw_on);

@@ -177,6 +177,12 @@ void loadfields(std::string_view object) {
         add_field(form.name, {}, true, dictionary);
 }
 
+int next_unique() {
+    int last = 0;
+    for (const enq_field& field : enq.fields) last = std::max(last, field.unique);
+    return last + 1;
+}
+
 void remove_field(const enq_field& field) {
     const auto nodes = nodes_of(enq.fields, field);
     for (const enq_field& node : nodes) {

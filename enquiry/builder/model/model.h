@@ -75,7 +75,8 @@ struct enq_field {
     int justify = 0;
 
     bool descending = false;  // where it stands in `ordlist`
-    bool suppress = false, unique = false, total = false, subtotal = false;
+    bool suppress = false, total = false, subtotal = false;
+    int unique = 0;          // by which UNIQUE, from 1: its fields are shown again together
     field_refs breaks;       // of the subtotal
     text_lines within;       // likewise
     int subtotal_place = 0;  // among the subtotals as read; 0 for a new one, or with new breaks
@@ -164,6 +165,7 @@ int dictionary_of(std::string_view object);
 void loadfields(std::string_view object);
 // Takes out all occurrences, and every reference to them.
 void remove_field(const enq_field& field);
+int next_unique();  // the number of a further UNIQUE
 // Takes one node out of the select list or the assignments, with its value. References to it stay.
 void deselect(enq_field& node);
 std::set<std::string> selected_names();

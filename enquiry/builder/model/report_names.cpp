@@ -66,7 +66,7 @@ report_names::report_names() {
             stand_in_for(field);
         }
         // Neither groups nor ORDER BY take a subscript.
-        if (field.unique && !field.suppress && field.occurrences > 1) stand_in_for(field);
+        if (field.unique != 0 && !field.suppress && field.occurrences > 1) stand_in_for(field);
         for (const enq_field_ref& ref : field.breaks)
             if (ref.field->occurrences > 1) stand_in_for(*ref.field);
     }
@@ -96,14 +96,10 @@ std::string report_names::group_key(const enq_field& field) const {
     return found == stand_ins.end() ? field.name : found->second->name;
 }
 
-std::string report_names::column(const enq_field& field) const {
-    return hidden.contains(&field) && field.occurrences == 1 ? group_key(field) : field.name;
-}
-
-std::string report_names::companion(const std::string& kind, const enq_field& field) {
-    std::string& name = companions[{kind, occurrence_of(field, 1)}];
+std::string report_names::new_mark(const enq_field& field) {
+    std::string& name = new_marks[occurrence_of(field, 1)];
     if (!name.empty()) return name;
-    const std::string wanted = name = kind + field.name;
+    const std::string wanted = name = "new-" + field.name;
     for (int number = 1; checkname(name) == name_taken || !taken.insert(name.substr(0, longest_name)).second;
          ++number) {
         const std::string digits = std::to_string(number);

@@ -5,7 +5,6 @@
 #include <map>
 #include <set>
 #include <string>
-#include <utility>
 
 #include "enquiry/builder/model/model.h"
 
@@ -17,17 +16,16 @@ class report_names {
 
     std::string value(const enq_field& field) const;
     std::string group_key(const enq_field& field) const;  // has no subscript
-    std::string column(const enq_field& field) const;     // likewise, for LIKE
 
-    // The report's own field that goes with a column, such as "total-qty", for all its occurrences.
-    std::string companion(const std::string& kind, const enq_field& field);
+    // The report's own field that tells whether a column's value is new, "new-qty", for all its occurrences.
+    std::string new_mark(const enq_field& field);
 
   private:
     const enq_field& stand_in_for(const enq_field& field);
 
     std::map<const enq_field*, const enq_field*> stand_ins;
     std::set<const enq_field*> hidden;  // another column has the same name
-    std::map<std::pair<std::string, const enq_field*>, std::string> companions;
+    std::map<const enq_field*, std::string> new_marks;
     std::set<std::string> taken;
 };
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <set>
 #include <span>
 #include <utility>
@@ -281,6 +282,15 @@ static std::string marked_fields(const std::string& lead, bool enq_field::*mark)
     });
 }
 
+static std::string unique_clauses() {
+    std::map<int, field_refs> statements;
+    for (enq_field& field : enq.fields)
+        if (field.unique != 0 && is_listed(field)) statements[field.unique].push_back({&field});
+    std::string text;
+    for (const auto& [number, fields] : statements) text += list_fields_line("unique", fields);
+    return text;
+}
+
 static std::string page_clauses() {
     std::string text;
     if (!enq.labwidth.empty())
@@ -350,8 +360,8 @@ static std::string sort_clause() {
 }
 
 static std::string list_section() {
-    return page_clauses() + marked_fields("suppress ", &enq_field::suppress) +
-           marked_fields("unique ", &enq_field::unique) + list_fields_line("unique record on", enq.unirec) +
+    return page_clauses() + marked_fields("suppress ", &enq_field::suppress) + unique_clauses() +
+           list_fields_line("unique record on", enq.unirec) +
            list_fields_line("field order is", enq.fldorder) + for_each_field(title_clause) +
            for_each_field(picture_clause) + for_each_field(type_clause) +
            marked_fields("total on ", &enq_field::total) + subtotal_clauses() +

@@ -91,11 +91,8 @@ from
 \titems
 format is rpt
 field new-cust pic 9
-field total-qty pic s9(18)
-field sub-tot-qty pic s9(18)
 report header
 \tpage
-\tset total-qty = 0
 header
 \tprint "Quantities, by client" in col 30
 \t\ttod() in col 58
@@ -110,7 +107,6 @@ header
 \tskip 1
 before cust
 \tset new-cust = 1
-\tset sub-tot-qty = 0
 
 detail
 \tif (new-cust)
@@ -119,24 +115,22 @@ detail
 \tprint qty in col 51 no newline
 \tskip
 \tset new-cust = 0
-\tset total-qty += qty
-\tset sub-tot-qty += qty
 after cust
 \tprint
 \t\t"------" in col 51
 \tprint
-\t\tsub-tot-qty in col 38 pic is -(18)9
+\t\tsum(qty) + 0 in col 38 pic is -(18)9
 \tskip
 report footer
 \tprint
 \t\t"------" in col 51
 \tprint
-\t\ttotal-qty in col 38 pic is -(18)9
+\t\tsum(qty) + 0 in col 38 pic is -(18)9
 '''
 
-STEM = 'a' * 24
-COLLIDING = f'select {STEM}x = qty, {STEM}y = price, nr, total-nr = 5 from items total {STEM}x total {STEM}y total nr'
-NUMBERED = [f'total-{STEM}x', f'total-{STEM[1:]}1', 'total-nr1']
+STEM = 'a' * 26
+COLLIDING = f'select {STEM}x = qty, {STEM}y = price, nr, new-nr = 5 from items unique {STEM}x unique {STEM}y unique nr'
+NUMBERED = [f'new-{STEM}x', f'new-{STEM[1:]}1', 'new-nr1']
 
 failures = []
 
@@ -158,9 +152,12 @@ with open_shop():
     expect(LIST, rewritten([LIST], 'convert')[0][0], REPORT)
     (report,), _ = rewritten([COLLIDING], 'convert')
     expect(COLLIDING, [line.split()[1] for line in report.splitlines() if line.startswith('field ')], NUMBERED)
-    together = 'select cust nr from items ' + LST + 'unique cust nr'
-    (report,), _ = rewritten([together], 'convert')
-    expect(together, report.split('before nr')[0].count(' = 1'), 2)
+    # The fields of one UNIQUE are shown again together.
+    for clauses, marks in ('unique cust nr\n', 2), ('unique cust\nunique nr\n', 1):
+        together = 'select\n\tcust\n\tnr\nfrom\n\titems\n' + LST + clauses
+        expect(together, rewritten([together])[0][0], together)
+        (report,), _ = rewritten([together], 'convert')
+        expect(together, report.split('before nr')[0].count(' = 1'), marks)
     run('zorsql', '-h', 'page.html', 'e0')
     too_wide = NR + 'report width is 400'
     expect(too_wide, rewritten([too_wide], 'convert')[0][0], too_wide)

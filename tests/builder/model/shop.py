@@ -12,13 +12,14 @@ REWRITE = os.path.abspath(os.environ['REWRITE'])
 
 SOURCE = '''
 FIELD cust PIC 99  FIELD town PIC X(6)  FIELD sales PIC S9(5) OCCURS 3
-FIELD nr PIC 999  FIELD qty PIC S9(5)  FIELD price PIC 9(4).99  FIELD due TYPE DATE
+FIELD nr PIC 999  FIELD qty PIC S9(5)  FIELD price PIC 9(4).99  FIELD due TYPE DATE  FIELD spent TYPE TIME  FIELD worn PIC 99 TYPE ZONED
 FIELD amount PIC S9(7)  FIELD extra PIC S9(7)  FIELD remark PIC X(12)  FIELD months3 PIC S9(5) OCCURS 3
 OBJECT clients TYPE INDEXED FILE "clients" RECORD cust town sales END-RECORD KEY IS cust UNIQUE
 OBJECT items TYPE INDEXED FILE "items" RECORD nr cust qty price due END-RECORD KEY IS nr UNIQUE
+OBJECT shifts TYPE INDEXED FILE "shifts" RECORD nr spent worn END-RECORD KEY IS nr UNIQUE
 OBJECT kept TYPE INDEXED FILE "kept" RECORD amount extra remark months3 END-RECORD KEY IS amount
 PROCEDURE main
-OPEN clients CREATE  OPEN items CREATE  OPEN kept CREATE
+OPEN clients CREATE  OPEN items CREATE  OPEN kept CREATE  OPEN shifts CREATE
 '''
 
 
@@ -64,7 +65,8 @@ def open_shop():
         lines += [f'SET sales[{month}] = {(cust * month * 7) % 5 + 10 * month}' for month in (1, 2, 3)] + ['INSERT clients']
     for nr in range(1, 13):
         lines += [f'SET nr = {nr} SET cust = {nr * 5 % 4 + 1} SET qty = {nr * 7 % 11 - 2} SET price = {nr * 1.25}',
-                  f'SET due = {nr}/03/2020 INSERT items']
+                  f'SET due = {nr}/03/2020 INSERT items',
+                  f'SET spent = {6000 + nr} SET worn = {80 + nr} INSERT shifts']
     write('fill.spl', SOURCE + '\n'.join(lines) + '\nEND-PROCEDURE\n')
     run('zorcmp', '-ln', 'fill')
     run('zorspl', '-b', 'fill')
