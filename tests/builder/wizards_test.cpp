@@ -123,8 +123,8 @@ TEST_F(wizards_test, substring_concat_and_input_with_go_back) {
           {enter + "sv'\"x" + enter, "both kinds of quotes"},
           {enter + "Le" + enter + "sfsa", "Criteria1"},
           {"nnli" + enter, "Please enter prompt"},
-          {enter + "Not in" + enter + enter + "u" + enter + "99" + keys::up + keys::finish, "Invalid length"},
-          {enter + enter + enter + enter + "5" + enter, "Criteria1"},
+          {enter + "Not in" + enter + enter + "u" + enter + "99" + enter, "Invalid length"},
+          {enter + "5" + enter, "Criteria1"},
           {"a", "!Criteria1"}});
     EXPECT_HOLDS(saved(user),
                  "( ( town BETWEEN SUBSTRING ( \"H,ul'l\", 1, 3) AND CONCAT ( \"Le\", town ) ) AND "
