@@ -71,14 +71,12 @@ static bool send_pages(report_file& report, page_range range) {
     return was_read_whole(report) && (result == 0 || result == print_range_done);
 }
 
-// Only a spooler makes copies. A device and the terminal's printer get a job for each.
 static bool qprint(report_file& report, const print_setup& setup, page_range range, int copies,
                    print_claim& claim) {
     for (int copy = 0; copy < copies; ++copy) {
         if (!start_job(report.facts, setup, range)) return false;
-        const print_pc& job = *print_get_pc();
-        const bool spooler_copies = job.printer.sysname && prt_is_slave == prt_ordinary;
-        const bool passes_through = job.path.empty();
+        const bool spooler_copies = spooler_makes_copies();
+        const bool passes_through = print_get_pc()->path.empty();
         const bool sent = send_pages(report, range);
         if (sent) claim.hand_over();
         const bool printed = sent && print_end(spooler_copies ? copies : 1) == 0;

@@ -157,19 +157,24 @@ class marked_text_printer {
 }  // namespace
 
 static bool print_text(const std::string& path, const print_order& order) {
-    std::ifstream text(path);
-    if (!text) return false;
-    if (print_set(order.printer, 0, 0) != 0) {
-        std::puts("Error: print_set");
-        return false;
+    for (int copy = 1;; ++copy) {
+        std::ifstream text(path);
+        if (!text) return false;
+        if (print_set(order.printer, 0, 0) != 0) {
+            std::puts("Error: print_set");
+            return false;
+        }
+        marked_text_printer printer;
+        for (std::string line; std::getline(text, line);) printer.print_line(line, !text.eof());
+        if (text.bad()) return print_abort(false) == 0;
+        printer.finish();
+        const bool is_last = copy == order.copies || spooler_makes_copies();
+        if (print_end(order.copies) != 0) {  // also when the job could not be written
+            std::puts("Error: print_end");
+            return false;
+        }
+        if (is_last) return true;
     }
-    marked_text_printer printer;
-    for (std::string line; std::getline(text, line);) printer.print_line(line, !text.eof());
-    if (text.bad()) return print_abort(false) == 0;
-    printer.finish();
-    if (print_end(order.copies) == 0) return true;  // which also fails for a job that could not be written
-    std::puts("Error: print_end");
-    return false;
 }
 
 static bool print_report(const print_order& order) {

@@ -207,6 +207,10 @@ static bool finish_output(print_pc& job) {
     return job.output.close() || print_abort(true) == 0;
 }
 
+bool spooler_makes_copies() {
+    return current->printer.sysname && prt_is_slave == prt_ordinary;
+}
+
 int print_end(int copies, bool only_copy) {
     print_pc* job = running_job();
     if (!job || !finish_output(*job)) return -1;

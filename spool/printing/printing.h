@@ -121,6 +121,8 @@ int print_set(std::string_view printer, int depth, int width, int pages_to_skip 
 // the spooler did not take is kept, and the user is told its name.
 int print_end(int copies, bool only_copy = false);
 int print_abort(bool show_write_error);  // always -1
+// Whether the current job goes to a spooler. A device and the terminal's printer need a job for each copy.
+bool spooler_makes_copies();
 
 // Prints an XML report; 0 for pages and copies means all pages, once. 0 or -1.
 int print_xml(const std::string& report, std::string_view printer, int first_page, int last_page, int copies);

@@ -87,6 +87,9 @@ TEST_F(direct_reports, zorxmlprint_prints_the_pages_asked_for) {
                   result)
             << options;
     }
+    set_printers("office, dev=tray, type=marks, no_ff");  // a device makes no copies
+    EXPECT_EQ(status_of("touch tray; zorxmlprint reports/*.xml office -t 1 -c 2; grep -c one tray"),
+              "2\n<0>\n");
     // Whoever may write there could exchange a page for a link to the user's own files.
     stand_in("lister", "ls reports | cut -c6- > during");
     set_printers("office, type=marks, lpr=" + (installation / "bin/lister").string());
