@@ -54,8 +54,8 @@ static bool is_shown_as_it_is(const enq_field& field) {
     return !field.picture.empty() || !is_numeric(field.desc) || field.type == column_type::time;
 }
 
-// A sum has more digits than its field.
-static std::string picture_of_sum(const enq_field& field, int width) {
+// A sum has more digits than its field, a product more than its factors.
+static std::string picture_with_room(const enq_field& field, int width) {
     if (is_shown_as_it_is(field)) return picture_of(field);
     const int places = decimals(field.desc);
     const int floating =
@@ -178,7 +178,7 @@ class report_source {
     std::string sum_of(const enq_field& field) const {
         return "sum(" + names.value(field) + ") + " + (field.type == column_type::time ? "00:00" : "0");
     }
-    std::string sum_below(const column& shown) const;
+    std::string with_room(const column& shown, const std::string& number) const;
     std::string set_new(const char* value, int of_unique = 0);
     std::string definitions();
     std::string column_headings();
@@ -297,24 +297,26 @@ std::string report_source::wr_print() {
         const enq_field& field = *shown.field;
         if (field.unique != 0) text += "\tif (" + mark(field) + ")\n\t";
         text += one_by_one ? "\tprint " : "\t\t";
-        text += shows_subtotal(field) ? sum_below(shown)
-                                      : names.value(field) + in_col(shown.position) + picture_of(field);
+        const std::string value = shows_subtotal(field) ? sum_of(field) : names.value(field);
+        const bool may_grow =
+            shows_subtotal(field) || (field.is_calculation() && field.type == column_type::numeric);
+        text += may_grow ? with_room(shown, value) : value + in_col(shown.position) + picture_of(field);
         text += one_by_one ? " no newline" : "";
         text += field.unique != 0 ? "\n\tendif\n" : "\n";
     }
     return text + (one_by_one ? "\tskip\n" : "");
 }
 
-// Without a picture a sum takes the blanks before its column, as in the list.
-std::string report_source::sum_below(const column& shown) const {
+// Without a picture a sum or a product takes the blanks before its column, as in the list.
+std::string report_source::with_room(const column& shown, const std::string& number) const {
     const enq_field& field = *shown.field;
-    if (is_shown_as_it_is(field)) return sum_of(field) + in_col(shown.position) + picture_of(field);
+    if (is_shown_as_it_is(field)) return number + in_col(shown.position) + picture_of(field);
     const int widest_sum = 1 + most_result_digits + (decimals(field.desc) > 0);
     const int end = shown.position + shown.size;
     int start = std::max(end - std::max(widest_sum, shown.size), 1);
     for (const column& other : columns)
         if (other.position < shown.position) start = std::max(start, other.position + other.size + 1);
-    return sum_of(field) + in_col(start) + picture_of_sum(field, end - start);
+    return number + in_col(start) + picture_with_room(field, end - start);
 }
 
 // The sums under their columns, and those of suppressed fields on lines of their own.
@@ -326,10 +328,11 @@ std::string report_source::sums(const group& fields, const char* behind_suppress
         if (shown == columns.end()) {
             suppressed +=
                 "\tprint " + quoted(subscripted_name(*field) + " = ") + ' ' + sum_of(*field) +
-                picture_of_sum(*field, dispsize(field->desc, field->type) + digits_for_a_million_rows) + '\n';
+                picture_with_room(*field, dispsize(field->desc, field->type) + digits_for_a_million_rows) +
+                '\n';
         } else {
             underlines += "\n\t\t" + quoted(std::string(shown->size, '-')) + in_col(shown->position);
-            values += "\n\t\t" + sum_below(*shown);
+            values += "\n\t\t" + with_room(*shown, sum_of(*field));
         }
     }
     return (values.empty() ? "" : "\tprint" + underlines + "\n\tprint" + values + '\n') +

@@ -203,7 +203,7 @@ with open_shop():
                'display pic price -z,zz9.99 subtotal price with breaks cust subtotal qty with breaks nought',
                'select cust nr qty from items order by cust format is lst report width is 250',
                'select a.nr n = b.nr from a = items b = items format is lst total n',
-               'select nr spent worn qtr = nr / 4 large = nr * 1000000000000 from shifts format is lst '
+               'select nr spent worn area = worn * worn qtr = nr / 4 large = nr * 1000000000000 from shifts format is lst '
                'display pic large -(16)9 total spent total worn total qtr total large']
     for text, report in zip(special, saved_twice(special, 'convert')):
         if values_in(printed(report)) != values_in(printed(text)):
