@@ -199,6 +199,7 @@ with open_shop():
     special = ['select nr qty from items where nr > 99 format is lst total qty', grouped + 'no headings',
                grouped + 'unique record on cust', grouped + 'unique record on cust subtotal qty with breaks cust',
                grouped + 'new page on cust subtotal qty with breaks cust',
+               grouped + 'suppress qty unique record on cust subtotal qty with breaks cust',
                'select cust nought = cust * 0 qty price from items order by cust format is lst suppress nought '
                'display pic price -z,zz9.99 subtotal price with breaks cust subtotal qty with breaks nought',
                'select cust nr qty from items order by cust format is lst report width is 250',
