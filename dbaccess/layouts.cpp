@@ -5,7 +5,6 @@
 #include <cmath>
 #include <utility>
 
-#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/table/table_view.h"
@@ -68,9 +67,11 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     double number = 0;
     field_desc written = fd_signed;  // a moment may not fit, whatever its digits
     if (!is_numeric(field.desc)) {
-        if (text.size() > field.size && strip_trail(text).size() > field.size)
-            note_misfit(line_fit::cut_text, field.name, text);
-        text = fitting_text(text, field.size);
+        if (text.size() >= field.size) {  // also one that was cut inside a letter, as older versions did
+            const std::string_view whole = whole_characters(text, field.size);
+            if (strip_trail(text).size() > whole.size()) note_misfit(line_fit::cut_text, field.name, text);
+            text = whole;
+        }
         push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
         return store(to, field.desc, field.type);
     }

@@ -11,6 +11,7 @@
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/data_file.h"
+#include "lib/letters.h"
 #include "lib/site/paths.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -136,6 +137,18 @@ static bool holds(const object_field& field, const std::uint8_t* at, double valu
     return stored == value || std::fabs(stored - value) < 0.5 / power10(places);
 }
 
+// False when the text is cut, also where an older version has cut it inside a letter.
+static bool copy_text(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
+    const std::string_view text = get_text({from, link.from.size}),
+                           whole = whole_characters(text, text.size());
+    if (whole.size() < text.size()) {
+        store_text(std::string(whole) + ' ', link.to, to);
+        return false;
+    }
+    moveval(from, link.from.desc, link.from.type, to, link.to.desc, link.to.type);
+    return link.from.size <= link.to.size || strip_trail(text).size() <= link.to.size;
+}
+
 // False when the value has changed on its way.
 static bool copy_value(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
     const object_field &source = link.from, &target = link.to;
@@ -144,11 +157,9 @@ static bool copy_value(const field_link& link, const std::uint8_t* from, std::ui
         std::memcpy(to, from, source.size);
         return true;
     }
-    if (is_numeric(source.desc) == is_numeric(target.desc)) {
+    if (!is_numeric(source.desc) && !is_numeric(target.desc)) return copy_text(link, from, to);
+    if (is_numeric(source.desc) && is_numeric(target.desc)) {
         moveval(from, source.desc, source.type, to, target.desc, target.type);
-        if (!is_numeric(source.desc))
-            return source.size <= target.size ||
-                   strip_trail(get_text({from, source.size})).size() <= target.size;
         get_val(from, source.desc, value);
         return holds(target, to, value, decimals(source.desc));
     }

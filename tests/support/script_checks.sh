@@ -19,3 +19,9 @@ program() { # NAME: compiles the standard input
     cat > "$1.spl"
     "$TALVEN/bin/zorcmp" -ln "$1" < /dev/null > messages 2>&1 || { cat messages; failed=1; }
 }
+utf8_site() { # makes an installation there that differs in its data mode only
+    mkdir "$work/utf8_site" "$work/utf8_site/lib" && ln -s "$TALVEN"/* "$work/utf8_site" 2> "$work/has_lib"
+    ln -s "$TALVEN"/lib/* "$work/utf8_site/lib" && rm "$work/utf8_site/lib/zorctrl" &&
+        cp "$TALVEN/lib/zorctrl" "$work/utf8_site/lib" && chmod u+w "$work/utf8_site/lib/zorctrl" &&
+        printf M | dd of="$work/utf8_site/lib/zorctrl" bs=1 seek=232 conv=notrunc status=none
+}

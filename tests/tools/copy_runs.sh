@@ -212,6 +212,23 @@ bills ob-one|No fields are joined
 - missing bills|Error 2 - Can't open source file
 -w missing bills journal|Can't open/create destination file
 END
+
+# --- texts that an older version has cut inside a letter, as single bytes still are
+define 'FIELD town PIC X(6) FIELD heads PIC 9
+    OBJECT towns TYPE ISAM FILE "towns" RECORD town heads END-RECORD KEY IS town UNIQUE
+    OBJECT cities TYPE ISAM FILE "cities" RECORD town heads END-RECORD KEY IS town UNIQUE'
+printf '%s\n' '"Łódź",1' '"Łód",2' '"Żarów",3' > towns.txt
+zorcopy -bp - towns.txt towns > messages
+utf8_site
+installed=$TALVEN TALVEN=$work/utf8_site
+run zorcopy -b towns cities
+says 'a text without its end, between objects' 1 "'town' can't hold 'Łód" 'DUPLICATE:' '1 duplicate record(s)'
+zorcopy -bx towns > messages
+run zorcopy -blt towns
+says 'in a line' 1 "Line 2: 'town' can't hold 'Łód" 'DUPLICATE:' '1 duplicate record(s)'
+for object in cities towns; do check "the $object" "$(lines_of $object | tr '\n' ' ')" '"Łód",2 "Żaró",3 '; done
+TALVEN=$installed
+
 printf 'logging=on\nlogfile=log\n' > .zor_db
 run zorcopy -bY
 says 'with a log' 2 'You cannot reorganise'
