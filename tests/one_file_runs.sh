@@ -239,7 +239,6 @@ done
 # Both ends without or with READ-ONLY, and the writer first or the reader.
 for type in TEXT CSV PIPE; do
     for reading in 'OPEN p CREATE READ-ONLY' 'OPEN p READ-ONLY' 'OPEN p'; do
-        [ "$type$reading" != 'PIPEOPEN p' ] || continue
         rm -f fifo
         case $type$reading in PIPE*CREATE*) ;; *) mkfifo fifo ;; esac
         echo "OBJECT p TYPE $type FILE \"fifo\" RECORD t PIC X(5) END-RECORD" > p.inc

@@ -224,7 +224,7 @@ TEST_F(plain_files, what_is_damaged_does_not_pass_for_whole) {
     std::filesystem::remove("file");
     ASSERT_EQ(mkfifo("file", 0600), 0);
     handle = ::open("file", O_RDONLY | O_NONBLOCK);
-    const int writer = open(io_pipe);
+    const int writer = ::open("file", O_WRONLY);
     EXPECT_EQ(::write(writer, "one th", 6), 6);
     close(writer);
     for (const char* answer : {"one ", "105", "110"}) EXPECT_EQ(read(io_pipe, handle, mode_next), answer);
