@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/file_links.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
@@ -83,14 +84,6 @@ void note_files() {
         }
 }
 
-// A folder's or an index file's name may be a link.
-static std::string without_links(const std::string& name, std::string_view extension) {
-    std::error_code error;
-    const std::filesystem::path file = std::filesystem::absolute(name + std::string(extension), error);
-    const std::string found = std::filesystem::weakly_canonical(file, error).string();
-    return found.ends_with(extension) ? found.substr(0, found.size() - extension.size()) : found;
-}
-
 static std::string identity_of(const object_info& object, std::string name) {
     const bool is_local_name = name.starts_with(':');
     if (is_local_name) name.erase(0, 1);
@@ -100,7 +93,7 @@ static std::string identity_of(const object_info& object, std::string name) {
         name = *path;
     else if (use_network > 0 && !is_local_name && !(object.o_flags & ob_local))
         server = 0;
-    if (server < 0) return without_links(name, extension_of(object.layout.file_type));
+    if (server < 0) return without_links(name, object.layout.file_type);
     return std::to_string(server) + ':' + std::filesystem::path(name).lexically_normal().string();
 }
 
@@ -394,9 +387,7 @@ int check_folder(object_info& object) {
     if (object.state == 'M' || object.folder == folder_rule::none) return 0;
     if (object.folder == folder_rule::unknown) object.folder = find_folder_rule(object, object.o_flags);
     const int error = refusal_beside(object.folder, vername_server(object), object.layout.file_type);
-    if (error != 0) return io_fail(errno = error);
-    object.folder = folder_rule::none;
-    return 0;
+    return error != 0 ? io_fail(errno = error) : 0;
 }
 
 // An OPEN that asks for something else than what is open takes the file of the folder that is current now.

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <optional>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -110,6 +111,14 @@ int read_control_settings(const std::string& path, control_settings& to, struct 
     return 0;
 }
 
+static std::optional<struct stat> followed_folder;
+
+bool follows_settings_of(const struct stat& folder) {
+    struct stat current {};
+    if (!followed_folder && stat(".", &current) != 0) return false;
+    return is_same_file(folder, followed_folder.value_or(current));
+}
+
 static void set_lock(std::int16_t state, std::string_view reason) {
     _db_locked = _db_real_lock = state;
     _db_lck_reason = reason.substr(0, reason_length);
@@ -122,8 +131,8 @@ static bool is_same_log(const std::string& path) {
 
 // As far as it decides who could have written it.
 static bool is_same_namer(const log_namer& one, const log_namer& other) {
-    return one.folder.st_dev == other.folder.st_dev && one.folder.st_ino == other.folder.st_ino &&
-           has_rights_of(one.folder, other.folder) && has_rights_of(one.file, other.file);
+    return is_same_file(one.folder, other.folder) && has_rights_of(one.folder, other.folder) &&
+           has_rights_of(one.file, other.file);
 }
 
 // Keeps the definition in use when it is for the same log, since it may have a transaction open.
@@ -169,6 +178,7 @@ int zor_db() {
     _db_lck_tty.clear();
     _db_lck_user.clear();
     if (use_network == 1) return server_lock_state();
+    if (stat(".", &followed_folder.emplace()) != 0) followed_folder.reset();
 
     control_settings settings;
     struct stat status {};

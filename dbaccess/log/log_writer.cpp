@@ -18,11 +18,13 @@
 #include <cerrno>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <optional>
 #include <thread>
 #include <utility>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/log/control_file.h"
 #include "dbaccess/log/shared_log.h"
 #include "display/display.h"
 #include "lib/descriptor.h"
@@ -196,25 +198,22 @@ int wr_tr_head(tr_records& records, tr_writing what) {
 
 // --- the file
 
-// The program may have gone to another directory since the definition was made.
-static std::string full_path(const trans_def& log) {
-    return log.path.starts_with('/') ? log.path : log.directory + '/' + log.path;
-}
-
 // Whoever names a log in which others don't want his files gets them there: recovery would trust that log
 // with what is closed to him. So his word counts only for a log that he could write himself. The control file
 // may be another one by now, but in the same place and with the same rights. None when it can't be told.
-static std::optional<file_writers> writers_of(const log_namer& namer) {
+static std::optional<file_writers> writers_of(const log_namer& namer, bool with_those_above = false) {
     constexpr int tries = 5;  // somebody may exchange it at this moment
     const std::string place = namer.path.substr(0, namer.path.rfind('/') + 1);
     for (int i = 0; i < tries; ++i) {
         struct stat file, folder;
         if (stat(namer.path.c_str(), &file) != 0 || stat(place.c_str(), &folder) != 0) continue;
         if (!has_rights_of(file, namer.file) || !has_rights_of(folder, namer.folder) ||
-            folder.st_dev != namer.folder.st_dev || folder.st_ino != namer.folder.st_ino)
+            !is_same_file(folder, namer.folder))
             break;
         file_writers writers;
-        if (writers.add_file_and_folder(namer.path)) return writers;
+        if (with_those_above ? writers.add_file_and_all_above(namer.path)
+                             : writers.add_file_and_folder(namer.path))
+            return writers;
     }
     return std::nullopt;
 }
@@ -233,19 +232,27 @@ bool tr_may_be_named_by(const log_namer& namer) {
     return writers && writers->may_all_write(_trans_def->fd);
 }
 
+// Any empty file looks like a new log, also one in which lines have a meaning. And a control file below a
+// folder that others may write can be theirs, though `chown -R` has made it the user's.
+static bool is_new(const std::string& log) {
+    std::error_code error;
+    const std::string control_file = std::filesystem::canonical(log, error).string() + ".lok";
+    return !error && std::filesystem::file_size(log, error) == 0 && access(control_file.c_str(), F_OK) != 0;
+}
+
 static int open_once(trans_def& log) {
     if (log.temporary) {
-        log.fd = open(full_path(log).c_str(), O_RDWR | O_CLOEXEC | O_CREAT | O_EXCL, 0600);
+        log.fd = open(path_of_log(log).c_str(), O_RDWR | O_CLOEXEC | O_CREAT | O_EXCL, 0600);
         if (log.fd < 0) return errno;
-        unlink(full_path(log).c_str());
+        unlink(path_of_log(log).c_str());
         return 0;
     }
     const bool is_named = !log.namer.path.empty();
     if (const int error = is_named ? check_spare_descriptors() : 0) return error;
-    const auto namers = is_named ? writers_of(log.namer) : std::nullopt;
+    const auto namers = is_named ? writers_of(log.namer, is_new(path_of_log(log))) : std::nullopt;
     if (is_named && !namers) return EPERM;
     if (!log.shared) log.shared = std::make_shared<shared_log>();
-    const int error = log.shared->open(full_path(log), namers ? &*namers : nullptr);
+    const int error = log.shared->open(path_of_log(log), namers ? &*namers : nullptr);
     log.fd = log.shared->descriptor();
     return error;
 }

@@ -75,6 +75,10 @@ class tr_patience {
 };
 
 enum class tr_writing { record, end };
+// The program may have gone to another directory since the definition was made.
+inline std::string path_of_log(const trans_def& log) {
+    return log.path.starts_with('/') ? log.path : log.directory + '/' + log.path;
+}
 // Writes records that belong to no change; -1 with `iserrno` and no further consequence.
 int wr_tr_head(tr_records& records, tr_writing what = tr_writing::record);
 // Writes one into a log that isn't this process's own: 0 or a system error. Waits for nobody.

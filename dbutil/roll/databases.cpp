@@ -14,11 +14,12 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/control_file.h"
-#include "dbaccess/log/trans_log.h"
+#include "dbaccess/log/log_writer.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
 #include "dbutil/roll/run_log.h"
+#include "lib/access_grants.h"
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
@@ -74,9 +75,7 @@ static void read_control_file() {
 
 std::string log_of_current_directory() {
     read_control_file();
-    if (!_trans_def) return {};
-    const std::string path = _trans_def->path;
-    return path.starts_with('/') ? path : _trans_def->directory + '/' + path;
+    return _trans_def ? path_of_log(*_trans_def) : std::string();
 }
 
 // The text of a control file with the mirror's lock; none when it needs none.
@@ -116,18 +115,17 @@ static int lock_db() {
 // Whoever may write the master's log says what the mirror does. Outside databases he gets no further than he
 // would by himself: to folders that are open to all who write the log.
 static bool lies_open() {
-    struct stat log, folder, above;
-    if (stat(options.log.c_str(), &log) != 0 || stat(".", &folder) != 0) return false;
-    const auto is_open = [&](const struct stat& place, mode_t to_all) {
-        return (place.st_mode & to_all) || (place.st_gid == log.st_gid && (place.st_mode & to_all << 3));
+    struct stat log;
+    if (stat(options.log.c_str(), &log) != 0) return false;
+    const access_grant writers{grantee::group, log.st_gid, true};
+    const auto is_open = [&](const std::filesystem::path& folder, mode_t right) {
+        file_rights rights;
+        return read_rights(folder, rights) && are_allowed(grants_of(rights, right), writers);
     };
-    if (!is_open(folder, S_IWOTH)) return false;
-    for (std::string path = ".."; stat(path.c_str(), &above) == 0; path += "/..") {
-        if (above.st_ino == folder.st_ino && above.st_dev == folder.st_dev) return true;  // the root's own
-        if (!is_open(above, S_IXOTH)) return false;
-        folder = above;
-    }
-    return false;
+    std::filesystem::path place = current_directory();
+    bool may_come = is_open(place, S_IWOTH);
+    while (may_come && place != place.parent_path()) may_come = is_open(place = place.parent_path(), S_IXOTH);
+    return may_come;
 }
 
 static bool lies_in_database_of_log(std::string_view path);

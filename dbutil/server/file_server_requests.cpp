@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "dbaccess/dbaccess.h"
@@ -68,10 +69,30 @@ struct reply {
 
 // --- the session's directory
 
+static bool is_elsewhere = false;  // than where it has read its settings
+
+static void leave_log(server_file& file) {
+    if (std::exchange(file.logged, false) && tr_permanent()) tr_fclose(file.handle, file.type);
+}
+
+// The session's changes follow the control file of its directory, also those of files that are open already.
+// But a transaction ends in the log in which it began.
+static void follow_settings() {
+    if (!is_elsewhere || tr_is_open()) return;
+    is_elsewhere = false;
+    for (server_file& file : files) {
+        if (file.handle < 0) continue;
+        leave_log(file);
+        file.folder = folder_rule::unknown;
+    }
+    zor_db();
+}
+
 static int enter_directory(const std::string& directory) {
     if (chdir_rightly_named(directory) != 0) return -1;
     zor_utab(server_state.name, directory);
-    if (!tr_is_open()) zor_db();  // a transaction ends in the log in which it began
+    is_elsewhere = true;
+    follow_settings();
     return 0;
 }
 
@@ -176,7 +197,7 @@ static void serve_open(const request& from, reply& to) {
 }
 
 static void forget(server_file& file) {
-    if (file.logged && tr_permanent()) tr_fclose(file.handle, file.type);
+    leave_log(file);
     file = {};
 }
 
@@ -263,7 +284,6 @@ static bool may_change(server_file& file, reply& to) {
     const folder_rule rule = _db_locked != 0 ? folder_rule::locked : file.folder;
     if (rule != folder_rule::none) to.error = refusal_beside(rule, file.name, file.type);
     if (to.error != 0) return false;
-    file.folder = folder_rule::none;
     if (!tr_permanent() || file.logged) return true;
     if (tr_fopen(file.handle, file.name, file.type) != 0) return false;
     file.logged = true;
@@ -415,6 +435,7 @@ static void serve_session(const request& from, reply& to) {
 
 static void serve(const request& from, reply& to) {
     if (from.handle < 0 || from.handle > most_files) return;
+    follow_settings();
     switch (from.op) {
         case io_op::open: return serve_open(from, to);
         case io_op::erase:

@@ -28,7 +28,7 @@ cat > "$work/programs/late.spl" <<'end'
 FIELD k PIC 9
 OBJECT late TYPE INDEXED FILE "../data/late" RECORD k END-RECORD KEY IS k UNIQUE
 PROCEDURE main
-  OPEN late CREATE PERMANENT INSERT late CLOSE late
+  OPEN late CREATE PERMANENT INSERT late
   COMMAND "sh" PARAMETERS "-c" "cp ../data/late.* ../copy && : > ../log"
   SET k = 1 INSERT late
 END-PROCEDURE

@@ -1,6 +1,7 @@
 // The file server as its clients meet it: at its port, from their first byte on.
 #include <random>
 
+#include "tests/support/log_model.h"
 #include "tests/support/server_fixture.h"
 
 using namespace std::chrono_literals;
@@ -239,6 +240,43 @@ TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
         at += length;
     }
     EXPECT_EQ(at, log.size());
+}
+
+// Each log has what was done while the session worked in its folder, with the names of the files; for the
+// rest it has a mark (CP).
+TEST_F(file_server, writes_into_the_log_of_the_folder_to_which_a_session_has_gone) {
+    const std::filesystem::path other = folder / "other";
+    std::filesystem::create_directory(other);
+    chmod(other.c_str(), 0777);
+    for (const auto& place : {data, other}) {
+        std::ofstream(place / ".zor_db") << "logfile=log\nlogging=yes\n";
+        std::ofstream{place / "log"};
+        chmod((place / "log").c_str(), 0666);
+    }
+    raw_client client;
+    const auto write = [&](int file, int mode, const char* text) {
+        EXPECT_EQ(client.request(io_op::write, file, mode, 1, customer(text)), 0) << text;
+    };
+    const auto go_to = [&](const std::filesystem::path& place) {
+        EXPECT_EQ(client.request(io_op::change_dir, 0, 0, 0, place.string() + '\0'), 0);
+    };
+    ASSERT_EQ(client.open("cust", 20, mode_create), 1);
+    write(1, 0, "0001Widget");
+    go_to(other);
+    ASSERT_EQ(client.open("cust", 20, mode_create), 2);
+    write(2, 0, "0001Widget");
+    write(1, 0, "0002Gadget");
+    EXPECT_EQ(record_types(data / "log"), "BU FO FC FO IN FC CP ");
+    EXPECT_EQ(record_types(other / "log"), "BU FO FC FO IN FO IN ");
+
+    EXPECT_EQ(client.request(io_op::begin, 0), 0);
+    write(2, mode_in_trans, "0002Gadget");
+    go_to(data);
+    write(1, mode_in_trans, "0003Gizmo");
+    EXPECT_EQ(client.request(io_op::commit, 0), 0);
+    write(1, 0, "0004Doodad");
+    EXPECT_EQ(record_types(data / "log"), "BU FO FC FO IN FC CP FO IN ");
+    EXPECT_EQ(record_types(other / "log"), "BU FO FC FO IN FO IN BW IN IN CW FC FC ");
 }
 
 TEST_F(file_server, tells_the_operator_when_it_cannot_undo_the_work_of_a_lost_client) {
