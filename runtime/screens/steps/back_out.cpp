@@ -76,7 +76,9 @@ void note_start_of_step(object_info& object) {
 static bool go_to_start_of_step(object_info& object) {
     isrowid = begun_at.rowid;
     if (set_rowid(object, 0, true) != 0) return false;
-    return begun_at.record.empty() || same_key(object, 1, begun_at.record.data(), altrec.data());
+    if (begun_at.record.empty() || same_key(object, 1, begun_at.record.data(), altrec.data())) return true;
+    iserrno = err_changed_by_another;
+    return false;
 }
 
 // Whether the program has read the object elsewhere since, as a list of it does that a field offers.
