@@ -606,11 +606,13 @@ TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
 TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) {
     site().as("carl", "rm -f notes.* list && : > ../log/books");
     site().run(
-        "cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log ../own ../hall");
+        "cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log ../own ../hall "
+        "../nook");
     for (const auto& [program, file] : {std::pair{"door", "ann/door"},
                                         {"sill", "carl/sill"},
                                         {"seat", "../own/seat"},
-                                        {"hall", "../hall/hall"}}) {
+                                        {"hall", "../hall/hall"},
+                                        {"nook", "../nook/nook"}}) {
         shared_site->write_file(
             "../programs/" + std::string(program) + ".spl", R"(
             FIELD word PIC X(4)
@@ -620,12 +622,17 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
         site().as("carl", "cd ../programs && zorcmp -ln " + std::string(program));
     }
     // On the master, where ann may say what is so.
-    site().as("carl", "touch ~/sill && chmod 666 ~/sill && chmod 777 ../own ../hall");
-    site().as("ann", "for program in door sill seat hall noted; do zorspl -b 0 $program || exit; done");
+    site().as("carl", "touch ~/sill && chmod 666 ~/sill && chmod 777 ../own ../hall ../nook");
+    site().as("ann", "for program in door sill seat hall nook noted; do zorspl -b 0 $program || exit; done");
     site().as("carl",
               R"(echo closed > ~/sill && chmod 600 ~/sill && cd ../own && rm seat && echo closed > seat
         touch log && printf 'logfile=log\nlogging=yes\n' > .zor_db && chmod 700 . &&
-        cp .zor_db log ../hall && rm ../hall/hall)");
+        cp .zor_db log ../hall && rm ../hall/hall && cp .zor_db log ../nook && echo closed > ../nook/nook)");
+    site().run(R"(python3 -c '
+import os, struct
+rights = struct.pack("<I", 2)  # in the mode, all that bob may looks like what the group may
+for entry in (1, 7, -1), (2, 7, 7002), (4, 0, -1), (16, 7, -1), (32, 0, -1): rights += struct.pack("<HHi", *entry)
+os.setxattr("../nook", "system.posix_acl_access", rights)')");
     site().as("root", "zorcplog");
     terminal root = site().at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
         mount --bind ../mirror_log ../log && mount --bind ../closed ../home/ann &&
@@ -649,8 +656,18 @@ END
     root.wait_for("zorroll.log created");
     root.hang_up();
     root.wait_for_end();
-    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill ../own/seat ../hall/hall"),
-              "closed\nclosed\nopen\n");
+    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill ../own/seat ../nook/nook ../hall/hall"),
+              "closed\nclosed\nclosed\nopen\n");
+}
+
+// With her own text in a record there, she would come in as carl.
+TEST_F(rights, a_folder_that_was_anothers_names_no_empty_file_as_its_log) {
+    site().as("carl", "mkdir -m 700 ~/.ssh && (umask 077 && : > ~/.ssh/authorized_keys)");
+    site().as("ann", R"(mkdir -m 755 hers && cd hers &&
+        printf 'logfile=%s\nlogging=yes\n' ~carl/.ssh/authorized_keys > .zor_db && chmod 644 .zor_db)");
+    site().run("chown -R carl hers");
+    EXPECT_HOLDS(site().as("carl", "cd hers && zorspl -b 0 wages 2>&1; true"), "(errno=1)");
+    EXPECT_EQ(site().as("carl", "wc -c < ~/.ssh/authorized_keys; rm -r ~/.ssh hers"), "0\n");
 }
 
 TEST_F(rights, nobody_calls_in_the_name_of_another) {
