@@ -52,6 +52,7 @@ struct entry_walk {
     walk_stop error_block() const { return walk_stop(table_get(input.operation, op_record::next)); }
     op_link statements() const { return table_get(routine, screen_rec::s_detail); }
     walk_stop run(op_link chain) const;
+    walk_stop run_before() const;
     void begin_turn();
     void note_given_value();
     bool moves_by_place() const { return mode == free_movement && !input.has(rec::conditional); }
@@ -91,9 +92,18 @@ static walk_stop cancelled() {
 }
 
 // A screen that the user has left for good takes the step with it.
-walk_stop entry_walk::run(op_link chain) const {
-    const walk_stop stop = proc_group(routine, chain, mode & mode_rec::entry);
+static walk_stop unless_left(walk_stop stop) {
     return stop == walk_ended && std::exchange(sub_screen, 0) ? cancelled() : stop;
+}
+
+walk_stop entry_walk::run(op_link chain) const {
+    return unless_left(proc_group(routine, chain, mode & mode_rec::entry));
+}
+
+walk_stop entry_walk::run_before() const {
+    if (have_pending_key & button_pending) return walk_ended;
+    const bool on_form = progress && is_form(routine);
+    return on_form ? unless_left(run_before_accept(routine, input, *progress)) : run(input.get(rec::before));
 }
 
 // --- before the input ---
@@ -347,11 +357,10 @@ walk_stop entry_walk::turn(op_link operation) {
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
     begin_turn();
-    if (const walk_stop stop = have_pending_key & button_pending ? walk_ended : run(input.get(rec::before))) {
+    if (const walk_stop stop = run_before()) {
         stop_finishing();
         return stop;
     }
-    if (progress && is_form(routine)) follow_default(input, *progress);
     if (const maybe_stop stop = finish_field()) return *stop;
 
     show_for_input();

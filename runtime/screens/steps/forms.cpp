@@ -33,24 +33,28 @@ static void for_each_open_field(op_link routine, Action action) {
 
 // --- values before the user's ---
 
-void preset_form_defaults(op_link routine, step_progress& progress) {
-    for_each_open_field(routine, [&](const accept_desc& input) {
-        step_progress::field_value& value = progress.value_of(input);
-        proc_group(routine, input.get(accept_rec::before), 0);
-        store_default(input);
-        value.left = stored_value(input);
-    });
-}
-
-void follow_default(const accept_desc& input, step_progress& progress) {
-    if (!progress.follows_default(input)) return;
+static void take_default(const accept_desc& input, step_progress& progress) {
     store_default(input);
     progress.value_of(input).left = stored_value(input);
 }
 
+walk_stop run_before_accept(op_link routine, const accept_desc& input, step_progress& progress) {
+    const bool follows_default = progress.follows_default(input);
+    const walk_stop stop = proc_group(routine, input.get(accept_rec::before), 0);
+    if (follows_default) take_default(input, progress);
+    return stop;
+}
+
+void preset_form_defaults(op_link routine, step_progress& progress) {
+    for_each_open_field(routine, [&](const accept_desc& input) {
+        progress.value_of(input);
+        run_before_accept(routine, input, progress);
+    });
+}
+
 void renew_form_defaults(op_link routine, step_progress& progress) {
     for_each_open_field(routine, [&](const accept_desc& input) {
-        follow_default(input, progress);
+        if (progress.follows_default(input)) take_default(input, progress);
         show_field(input, false);
     });
 }
@@ -104,10 +108,7 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
         return walk_ended;
     }
     progress.begin_turn(input);
-    if (progress.follows_default(input)) {
-        proc_group(routine, input.get(accept_rec::before), 0);
-        store_default(input);
-    }
+    if (progress.follows_default(input)) run_before_accept(routine, input, progress);
     const bool good = closed || valid_as_stored(input, false) == check_passed;
     show_field(input, true);
     const walk_stop itself(input.operation);

@@ -8,7 +8,9 @@
 void preset_form_defaults(op_link routine, step_progress& progress);
 // The same again, for those that still hold theirs, once statements have run.
 void renew_form_defaults(op_link routine, step_progress& progress);
-void follow_default(const accept_desc& input, step_progress& progress);  // one of these
+// Runs a field's BEFORE-ACCEPT. Where it still holds its default it has that again behind it, whatever was
+// stored there: as on other screens, where the default is offered last.
+walk_stop run_before_accept(op_link routine, const accept_desc& input, step_progress& progress);
 // Before an existing record is corrected.
 void note_form_values(op_link routine, step_progress& progress);
 
