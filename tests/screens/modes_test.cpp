@@ -561,13 +561,19 @@ TEST(modes, the_bar_offers_what_is_allowed_now) {
             DISPLAY "after" @ 6,1
             IF code = 10 BACK-TO-DETAIL END-IF
         END-SCREEN
-        PROCEDURE copying DISPLAY "copied" @ 5,1 END-PROCEDURE)");
+        FIELD drawn PIC 9
+        PROCEDURE copying
+            SET drawn += 1
+            IF drawn = 1 REFRESH END-IF
+            DISPLAY "copied" @ 5,1
+        END-PROCEDURE)");
     terminal user = shop.start();
     user.wait_for(correct_help);
     EXPECT_EQ(user.line(22), " Correct Copy Exit");
     press(user, "c", "Copies");  // two modes have this letter
     press(user, "c", correct_help);
     press(user, left + left + enter, "copied");
+    EXPECT_EQ(user.line(22), " Correct Copy Exit");
     press(user, "x", "after");
     press(user, down, "town20");
     user.type("x");

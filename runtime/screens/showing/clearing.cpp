@@ -172,7 +172,7 @@ void ref(op_link routine, bool with_review) {
         scr->flags |= frame_review_line;
         show_detail(routine);
     }
-    show_modes(routine);
+    if (is_kind(routine, screen_rec::screen)) show_modes(routine);  // a procedure's own aren't offered
 }
 
 static void refresh_input(op_link operation) {
