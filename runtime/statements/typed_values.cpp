@@ -2,12 +2,18 @@
 
 #include "dbaccess/dbaccess.h"
 #include "runtime/field_addressing.h"
-#include "runtime/screens/steps/steps.h"
+#include "runtime/screens/steps/step_record.h"
+
+static bool are_on_one_file(const object_info& a, const object_info& b) {
+    return &a == &b || (a.program == b.program && vername(a) == vername(b));
+}
 
 bool keep_typed_values(row_keeper& typed, const object_info& read) {
-    const object_info* const entered = begun_at.place.object;
-    if (!entered || entered->program != read.program || (begun_at.frame->flags & frame_stored)) return false;
-    if (&read != entered && vername(read) != vername(*entered)) return false;
-    typed.start(fields_of_row(*entered));
-    return true;
+    for (const step_record* step = running_step; step; step = step->outer) {
+        const object_info* const entered = step->own.place.object;
+        if (!entered || !are_on_one_file(read, *entered)) continue;
+        typed.start(fields_of_row(*entered));
+        return true;
+    }
+    return false;
 }

@@ -47,6 +47,13 @@ static const struct {
      "ACCEPT other @ 5,10 VALIDATIONS IF other = 'b' RE-ENTER code END-IF END-VALIDATIONS CONFIRM "
      "END-CONFIRM",
      "e700\r8\rgold\rb\r5\rx\r" + yes + cancel, "  5           0\n 10 town10    5\n"},
+    {"a default, whatever stands before its field, also where the user jumps over it",
+     "ACCEPT code @ 2,10 ACCEPT town @ 3,10 DEFAULT 'x' BEFORE-ACCEPT SET town = 'y' END-BEFORE-ACCEPT "
+     "ACCEPT credit @ 4,10 DEFAULT 7 CONFIRM END-CONFIRM",
+     "e5\r\r\r" + yes + "6" + finish + yes + cancel, "  5 x         7\n  6 x         7\n 10 town10    5\n"},
+    {"what was typed before a second screen has gone through the file",
+     "ACCEPT code @ 2,10 ACCEPT town @ 3,10 DO totals SAME ONCE ACCEPT credit @ 4,10 CONFIRM END-CONFIRM",
+     "e5\rnew\rx\r7\r" + yes + cancel, "  5 new       7\n 10 town10    5\n"},
     {"a field that NOT-CONFIRMED goes back to",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 CONFIRM NOT-CONFIRMED RE-ENTER code END-CONFIRM",
      "e5\rnew\r" + yes + cancel + cancel + "c6\r" + stop_all, "  5 new       0\n 10 town10    5\n"},
@@ -62,7 +69,9 @@ TEST(form_entry, stores_what_the_screen_stores_without_it) {
                                             "SCREEN main PRIMARY cust " +
                                             kind + " ALLOW search entry correct DETAIL " + test.detail +
                                             " END-SCREEN SCREEN page-two DETAIL ACCEPT town @ 8,10 "
-                                            "ACCEPT credit @ 9,10 END-SCREEN\n");
+                                            "ACCEPT credit @ 9,10 END-SCREEN SCREEN totals DETAIL SET n = 0 "
+                                            "EXTRACT cust SET n += credit END-EXTRACT DISPLAY n @ 11,10 "
+                                            "ACCEPT other @ 12,10 END-SCREEN\n");
             shop.run("rm -f cust cust.* && zorspl -b 0 create && zorcmp -ln form");
             terminal user = shop.start("form");
             user.wait_for("Correct");

@@ -188,6 +188,28 @@ TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_loo
               " 10 town10    5\n 15 new       7\n 20 other     9\n 30 town30    5\n 40 town10    5\n");
 }
 
+// Each of them reads the file, and only then can the user go on.
+TEST(modes, go_on_with_the_record_shown_after_a_cancelled_step_and_behind_the_after_section) {
+    const std::string looks = "SAVE cust  GET cust KEY IS 40  RESTORE cust  ";
+    const customers shop(
+        5,
+        "FIELD worth PIC 9999 rounds PIC 9 SCREEN main PRIMARY cust ALLOW search entry correct remove DETAIL "
+        "EXTRACT cust SET worth += credit END-EXTRACT " +
+            fields + "IF town = 'skip' CONTINUE END-IF CONFIRM NOT-CONFIRMED " + looks +
+            "END-CONFIRM AFTER " + looks + "SET rounds += 1  IF rounds = 1 BACK-TO-DETAIL END-IF END-SCREEN");
+    terminal user = shop.start();
+    press(user, down, "town20");
+    press(user, "e15\rnew\r7\ry\r" + cancel, "new");
+    press(user, "c\rnewer\r\ry\r" + down, "town20");
+    press(user, "e16\rskip\r7\r", "town20");
+    expect_message(user, "c\rother\r" + cancel, not_updated);
+    press(user, "c\rskip\r\r", "town20");
+    press(user, cancel + "ry\r" + down, "town30");
+    leave(user);
+    EXPECT_EQ(shop.stored(),
+              " 10 town10    5\n 15 newer     7\n 30 town30    5\n 40 town40    5\n 50 town50    5\n");
+}
+
 // A record of the same file counts the changes.
 TEST(modes, stay_on_the_stored_record_whatever_is_read_behind_the_confirmation) {
     const customers shop(5, form("", R"(CONFIRM CONFIRMED
@@ -202,6 +224,51 @@ TEST(modes, stay_on_the_stored_record_whatever_is_read_behind_the_confirmation) 
     leave(user);
     EXPECT_EQ(shop.stored(),
               " 10 town10    9\n 20 town20    5\n 40 town40    5\n 45 more      7\n 50 town50    5\n");
+}
+
+// What a mode performs can lead the user to another record, or only look at some.
+TEST(modes, act_on_the_record_on_the_screen_whatever_they_have_performed_before) {
+    const std::string loop = " EXTRACT cust SET worth += credit END-EXTRACT";
+    const struct {
+        std::string clauses, performed, shown;
+        int removed;
+    } cases[] = {
+        {"", "GET cust NEXT", "town30", 30},
+        {"CURRENT LOCK", "GET cust KEY IS 40", "town40", 40},
+        {"CURRENT", "SAVE cust  GET cust NEXT  RESTORE cust", "town20", 20},
+        {"", "GET cust KEY IS 99 ON ERROR 111 END-ON", "town20", 20},
+        {"", loop, "town20", 20},
+        {"CURRENT", "SELECT town FROM cust WHERE code = 40 DETAIL BREAK END-SELECT", "town20", 20},
+        {"", "SET code = 25  SET town = 'more'  INSERT cust", "more", 25},
+        {"CURRENT LOCK", "DELETE cust", "", 20},
+        {"CURRENT LOCK", "SET town = 'new'  UPDATE cust NO-WARNINGS" + loop, "new", 20},
+    };
+    std::string modes = "FIELD worth PIC 9999 ", routines, allowed = "ALLOW search remove";
+    char number = '0';
+    for (const auto& test : cases) {
+        const std::string name = std::string("look-") + ++number;
+        modes += "MODE " + name + " PROMPT \"" + number + "\" " + test.clauses + " PERFORM do-" + name + " ";
+        allowed += " " + name;
+        routines += " PROCEDURE do-" + name + " " + test.performed + " DISPLAY \"done\" @ 9,9 END-PROCEDURE";
+    }
+    const customers shop(4,
+                         modes + form(allowed, "CONFIRM WHEN SCREEN-MODE = remove END-CONFIRM") + routines);
+    number = '0';
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.performed);
+        shop.run("rm -f cust cust.* && zorspl -b 0 create");
+        customer_map left = {
+            {10, {"town10", 5}}, {20, {"town20", 5}}, {30, {"town30", 5}}, {40, {"town40", 5}}};
+        left.erase(test.removed);
+        terminal user = shop.start();
+        press(user, down, "town20");
+        press(user, std::string(1, ++number), "done");
+        user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
+        EXPECT_EQ(user.text(2, 9, 8), test.shown + std::string(8 - test.shown.size(), ' '));
+        user.type("ry\r" + cancel + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), lines_of(left));
+    }
 }
 
 TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {

@@ -10,6 +10,7 @@
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 
 step_end show_row(op_link routine) {
@@ -22,6 +23,10 @@ step_end show_detail(op_link routine) {
     const bool is_record =
         only_enters(scr->mode_flags()) ? scr->flags & frame_stored : has_current_row(routine);
     if (!scr->selection || !is_record) return show(routine, detail);
+    // Behind a loop over its file the DETAIL goes on with this row.
+    step_record showing{.outer = running_step};
+    if (!scr->selection->objects.empty()) showing.own.place.object = scr->selection->objects.front()->info;
+    const scoped_value running(running_step, &showing);
     row_stay stay(*scr->selection);
     const step_end end = show(routine, detail);
     stay.end();

@@ -1,8 +1,9 @@
 #include "runtime/screens/lists/screen_rows.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "dbaccess/record_layer.h"
+#include "runtime/field_addressing.h"
 #include "runtime/screens/lists/row_progress.h"
 #include "runtime/screens/lists/user_filters.h"
 #include "runtime/screens/screen_state.h"
@@ -66,6 +67,21 @@ bool scr_fetch(sel_direction direction) {
 
 // --- while the program uses the objects
 
+std::vector<std::uint8_t> as_stored(object_info& object) {
+    std::vector<std::uint8_t> record(object.layout.record_size);
+    if (object_io(object, io_op::saved_copy, 0, record.data()) != 0) record.clear();
+    return record;
+}
+
+std::vector<std::uint8_t> as_last_seen(object_info& object) {
+    return object.known.empty() && object.o_fd >= 0 ? as_stored(object) : object.known;
+}
+
+void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record) {
+    copy_fl_fields(object, selected_fields(), object.record(), record.data());
+    copyout_fl(object, selected_fields());
+}
+
 record_place record_place_of(object_info& object) {
     const bool has_one =
         object.o_fd >= 0 && ((object.o_flags & ob_was_insert) || !(object.o_flags & ob_no_current));
@@ -75,52 +91,58 @@ record_place record_place_of(object_info& object) {
             .lock_state = object.lock_state,
             .selection = object.selection,
             .selected = object.selected,
-            .used = object.count};
+            .used = object.count,
+            .roll_backs = object.roll_backs,
+            .changes = object.o_flags & ob_any_change};
 }
 
-bool return_to(const record_place& place) {
+bool return_to(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock) {
     object_info& object = *place.object;
-    if (object.count == place.used) return true;
+    if (!is_used_since(place)) return true;
     object.o_index = place.index;
     isrowid = place.rowid;
-    const std::uint32_t lock = place.lock_state & lock_record ? std::uint32_t{get_lock} : 0;
+    const bool locks = with_lock && (place.lock_state & lock_record);
+    const std::uint32_t lock = locks ? std::uint32_t{get_lock} : 0;
     if (set_rowid(object, 0, false) != 0) return false;
     object.o_flags &= ~ob_extracted;
     if (reread(object, lock, altrec.data()) != 0) return false;
     object.selected = place.selected;
     object.selection = place.selection;
+    if (seen.empty() || std::ranges::equal(seen, std::span(altrec).first(seen.size()))) return true;
+    if (!same_key(object, 1, seen.data(), altrec.data())) {
+        object.o_flags |= ob_at_start;
+        return give_up_record(object, err_changed_by_another) == 0;
+    }
+    object.known.assign(seen.begin(), seen.end());
     return true;
 }
 
-static bool has_changed(const io_counters& now, const io_counters& before) {
-    return now.inserts != before.inserts || now.updates != before.updates || now.deletes != before.deletes;
+void forget_reads(const record_place& place) {
+    object_info& object = *place.object;
+    const io_counters &now = object.count, &before = place.used;
+    if (now.inserts == before.inserts && now.updates == before.updates && now.deletes == before.deletes)
+        object.o_flags = (object.o_flags & ~ob_any_change) | place.changes;
 }
 
 row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
     for (sel_object* const each : selection.objects) {
         object_info& object = *each->info;
         const record_place place = record_place_of(object);
-        if (!rowid_is_null(place.rowid)) places.push_back({place, each, object.o_flags & ob_any_change});
+        if (!rowid_is_null(place.rowid)) places.push_back({place, each});
     }
     if (!fields.fields.empty()) keeper.start(fields);
 }
 
-// The selection goes on from the place of a record that is gone by now. Where somebody else has changed it
-// meanwhile, a change by the user is compared with what he sees. What was only read changes no list.
+// The selection goes on from the place of a record that is gone by now.
 void row_stay::end() {
     const scoped_value<int> kept_iserrno(iserrno);
     keeper.put_back();
-    for (const auto& [place, from, changes] : places) {
+    for (const auto& [place, from] : places) {
         object_info& object = *place.object;
-        if (object.count == place.used) continue;
-        const std::uint8_t* const shown = from->cursor.record();
-        const std::size_t size = object.layout.record_size;
-        if (!return_to(place))
-            pos_file(object, 0, from->cursor.record());
-        else if (!place.selected && same_key(object, 1, shown, altrec.data()) &&
-                 std::memcmp(shown, altrec.data(), size) != 0)
-            object.known.assign(shown, shown + size);
-        if (!has_changed(object.count, place.used))
-            object.o_flags = (object.o_flags & ~ob_any_change) | changes;
+        if (!is_used_since(place)) continue;
+        std::uint8_t* const shown = from->cursor.record();
+        const auto size = static_cast<std::size_t>(place.selected ? 0 : object.layout.record_size);
+        if (!return_to(place, {shown, size}, true)) pos_file(object, 0, shown);
+        forget_reads(place);
     }
 }

@@ -2,6 +2,7 @@
 // object.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "runtime/program/program_state.h"
@@ -17,6 +18,13 @@ op_link selected_fields();  // the field list of the selection's first object; 0
 // The next row that passes the user's filters, moved into the fields; false when there is none.
 bool scr_fetch(sel_direction direction);
 
+// The current record as the program has last read or written it; empty when there is none.
+std::vector<std::uint8_t> as_last_seen(object_info& object);
+// The same with what others had changed by then.
+std::vector<std::uint8_t> as_stored(object_info& object);
+// Gives the program's fields the values that the screen selects from the record.
+void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record);
+
 // The record on which an object stands, and how it is used there.
 struct record_place {
     object_info* object;
@@ -25,10 +33,17 @@ struct record_place {
     std::int32_t selection;
     const field_choice* selected;
     io_counters used;
+    std::uint32_t roll_backs, changes;  // as its flags tell them
 };
 record_place record_place_of(object_info& object);
-// Goes back there, also with the lock, when the object has been used since. False when the record is gone.
-bool return_to(const record_place& place);
+inline bool is_used_since(const record_place& place) {
+    return place.object->count != place.used || place.object->roll_backs != place.roll_backs;
+}
+// Goes back there when the object has been used since, on demand also with the lock. `seen` is the record as
+// the program knows it: what others have changed meanwhile, an update compares with that. False, without a
+// current record, when it is locked or gone, also when another one has got its number.
+bool return_to(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock);
+void forget_reads(const record_place& place);  // what was only read changes no list
 
 // To show a row the program reads what it likes, also through the objects of the selection. Afterwards these
 // stand on their records again, and the fields hold the row, but for what the program has assigned.
@@ -41,7 +56,6 @@ class row_stay {
     struct kept_object {
         record_place place;
         sel_object* from;
-        std::uint32_t changes;  // as its flags tell them
     };
     std::vector<kept_object> places;
     const row_fields fields;

@@ -28,7 +28,7 @@ static step_end enter_records(op_link routine, int flags, mode_run how) {
     // A cancelled step has backed out by itself; any other leaves the screen on the new record's line.
     const bool ended_once = how.once && entries > 0;
     if ((ended_once && (how.back_out || has_review(routine) || scr->modes.size() > 1)) ||
-        (result == step_end::by_continue && has_review(routine)))
+        result == step_end::by_continue)
         back_out(routine, flags, false, false);
     return result;
 }

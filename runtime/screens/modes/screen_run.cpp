@@ -11,6 +11,7 @@
 #include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 
 // The headings of the columns that FIND asks for show the order of the rows.
@@ -112,10 +113,21 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
     return run_modes(routine, call_flags, initial_mode == 0);
 }
 
-static bool goes_back_to_detail(op_link routine) {
+static bool after_section_runs_back(op_link routine) {
     scr->flags &= ~frame_review_line;
     const scoped_value line(scr->review_line, 0);
     return after_section_goes_back(routine);
+}
+
+// Whatever the section has read, the user comes back to his record.
+static bool goes_back_to_detail(op_link routine) {
+    object_info* const object = primary_object(routine);
+    step_record at_end{.frame = scr};
+    if (object) note_start_of_step(at_end, *object);
+    if (!after_section_runs_back(routine)) return false;
+    scr->flags |= frame_review_line;
+    if (scr->selection && follow_program(at_end, 0)) show_where_led(routine);
+    return true;
 }
 
 void proc_screen(op_link routine, int call_flags, op_link initial_mode) {
@@ -123,10 +135,8 @@ void proc_screen(op_link routine, int call_flags, op_link initial_mode) {
     scr->flags |= frame_review_line;
     have_pending_key = 0;
     step_end result = run_detail(routine, call_flags, initial_mode);
-    while (result != step_end::by_exit && goes_back_to_detail(routine)) {
-        scr->flags |= frame_review_line;
+    while (result != step_end::by_exit && goes_back_to_detail(routine))
         result = run_modes(routine, call_flags, false);
-    }
     scr->flags &= ~frame_review_line;
     have_pending_key = 0;
 }

@@ -13,6 +13,7 @@
 #include "runtime/screens/screens.h"
 #include "runtime/screens/showing/display_item.h"
 #include "runtime/screens/showing/record_fields.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
@@ -198,11 +199,24 @@ static bool read_record_again(op_link routine) {
     return is_there;  // the program may have gone to a record that the screen doesn't select
 }
 
+void show_current_record(op_link routine) {
+    if (read_record_again(routine))
+        show_detail(routine);
+    else
+        clr_data(routine, 1);
+}
+
 static void refresh_data(op_link routine) {
     const int entered = scr->flags & frame_stored ? 0 : scr->mode_flags() & input_modes;
-    const bool reads = !has_review(routine) && entered != mode_rec::entry;  // a new record is in no file yet
-    if (reads && !read_record_again(routine) && entered == 0) return clr_data(routine, 1);
-    show_detail(routine);
+    // A new record is in no file yet.
+    if (has_review(routine) || entered == mode_rec::entry) return void(show_detail(routine));
+    if (entered == 0) {
+        show_current_record(routine);
+    } else {
+        read_record_again(routine);
+        show_detail(routine);
+    }
+    if (object_info* const object = primary_object(routine)) note_shown_record(*object);
 }
 
 static void refresh_review(op_link routine) {

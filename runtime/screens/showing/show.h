@@ -37,6 +37,8 @@ inline void show_default(const accept_desc& field) {
 double width_in_window(const accept_desc& field);  // cut at the right edge
 // The stored value as the field shows it, at most `limit` characters of a text. A date becomes `def_date`.
 std::string put_field(const accept_desc& field, std::size_t limit = 1025);
+// Of a form: reads its current record again and shows it, or clears the fields when there is none.
+void show_current_record(op_link routine);
 
 void show_check_box(const accept_desc& field, bool refresh, field_value value, di_text label = {});
 void show_radio_button(const accept_desc& field, bool refresh, field_value value, di_text label = {});

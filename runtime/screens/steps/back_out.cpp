@@ -13,6 +13,7 @@
 #include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/file_work.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/statements/statements.h"
 
@@ -48,12 +49,21 @@ void return_to_current_row(op_link routine, object_info& object, int mode_flags)
     else
         found = return_by_key(routine, object, last_seen, moved ? select->scroll : nullptr);
 
+    const scoped_value mode(scr->mode, nullptr);  // what is shown now isn't being entered
     if (has_review(routine))
         show_page(routine, only_enters(mode_flags) ? scr->line_after_entry : scr->review_line);
     else if (found || step_prev(routine) != no_row)
         show_row(routine);
     else
         clr_data(routine, 1);
+}
+
+void show_where_led(op_link routine) {
+    object_info& object = *primary_object(routine);
+    if (has_review(routine) || (object.o_flags & ob_was_insert))
+        return_to_current_row(routine, object, 0);
+    else
+        show_current_record(routine);
 }
 
 // The rows are as they are in the file.
@@ -64,67 +74,15 @@ static void mark_current_row(op_link routine) {
 
 // --- after a roll-back
 
-void note_start_of_step(object_info& object) {
-    begun_at = {.frame = scr,
-                .roll_backs = object.roll_backs,
-                .rowid = object.rowid,
-                .record = as_last_seen(object),
-                .place = record_place_of(object)};
-}
-
-// The file has the record under its number, and no other one there.
-static bool go_to_start_of_step(object_info& object) {
-    isrowid = begun_at.rowid;
-    if (set_rowid(object, 0, true) != 0) return false;
-    if (begun_at.record.empty() || same_key(object, 1, begun_at.record.data(), altrec.data())) return true;
-    iserrno = err_changed_by_another;
-    return false;
-}
-
-// Whether the program has read the object elsewhere since, as a list of it does that a field offers.
-static bool has_left_record(object_info& object) {
-    if (scr != begun_at.frame || rowid_is_null(begun_at.rowid) || begun_at.record.empty() ||
-        begun_at.roll_backs != object.roll_backs || has_no_record(object))
-        return false;
-    if (rowid_is_null(object.rowid) && get_rowid(object) != 0) return false;
-    return object.rowid != begun_at.rowid;
-}
-
-// The fields may still be those of the step's record, typed over or brought back, or else those of the record
-// that was read since. The first key tells, unless both have the same.
-static bool holds_record_of_step(object_info& object) {
-    const std::uint8_t *const own = begun_at.record.data(), *const now = object.record();
-    const std::vector<std::uint8_t> other = as_last_seen(object);
-    if (other.empty()) return true;
-    if (!same_key(object, 1, own, other.data())) return !same_key(object, 1, other.data(), now);
-    int balance = 0;
-    for (const object_field& field : object.layout.fields) {
-        const auto is_as_in = [&](const std::uint8_t* record) {
-            return std::equal(now + field.offset, now + field.offset + field.width(), record + field.offset);
-        };
-        balance += is_as_in(own) - is_as_in(other.data());
-    }
-    return balance >= 0;
-}
-
-bool return_to_record_of_step(object_info& object, record_fields fields) {
-    if (!has_left_record(object)) return true;
-    if (fields == record_fields::count && !holds_record_of_step(object)) {
-        iserrno = err_changed_by_another;
-        return false;
-    }
-    if (!go_to_start_of_step(object)) return false;
-    object.known = begun_at.record;  // others may have changed it: the update compares
-    return true;
-}
-
 void return_after_roll_back(op_link routine) {
     object_info* const object = primary_object(routine);
-    if (scr != begun_at.frame || !scr->selection || rowid_is_null(begun_at.rowid) ||
-        !has_no_record(*object) || begun_at.roll_backs == object->roll_backs)
+    step_record* const step = object ? step_about(*object) : nullptr;
+    if (!step || !scr->selection || rowid_is_null(step->begun.place.rowid) || !has_no_record(*object) ||
+        step->begun.place.roll_backs == object->roll_backs)
         return;
-    begun_at.is_undone = true;
-    const bool is_there = go_to_start_of_step(*object);
+    step->is_undone = true;
+    const seen_record& begun = step->begun;
+    const bool is_there = return_to(begun.place, begun.values, false);
     if (scr->selection->has(sel_no_row_yet)) {  // selected anew: `redraw_rows` looks for the record
         if (is_there) put_into_fields(*object, {altrec.data(), altrec.data() + object->layout.record_size});
         return;
@@ -134,15 +92,21 @@ void return_after_roll_back(op_link routine) {
         return;
     }
     sel_lose_record(scr->selection);
-    if (begun_at.record.empty()) return;
-    put_back(*object, begun_at.record);
-    pos_file(*object, 0, std::vector(begun_at.record).data());
-    object->known = begun_at.record;  // the next one takes its place
+    if (begun.values.empty()) return;
+    put_back(*object, begun.values);
+    pos_file(*object, 0, std::vector(begun.values).data());
+    object->known = begun.values;  // the next one takes its place
+}
+
+static bool is_undone(op_link routine) {
+    const object_info* const object = primary_object(routine);
+    const step_record* const step = object ? step_about(*object) : nullptr;
+    return step && step->is_undone;
 }
 
 bool show_after_roll_back(op_link routine, int mode_flags) {
     return_after_roll_back(routine);
-    if (!begun_at.is_undone || scr->selection->has(sel_no_row_yet)) return false;
+    if (!is_undone(routine) || scr->selection->has(sel_no_row_yet)) return false;
     if (only_enters(mode_flags)) {
         scr->flags &= ~frame_stored;
         if (has_review(routine)) return false;  // the line is free again
@@ -182,8 +146,14 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process) && changed &&
         !(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
         message_str(text_of(runtime_text::not_updated));
-    if (stop == walk_ended && !show_after_roll_back(routine, mode_flags) &&
-        !go_to_copy(routine, mode_flags) && !(mode_flags & mode_rec::correct) && scr->selection)
+    if (stop != walk_ended) return stop;
+    step_record* const step = step_about(*object);
+    const bool is_led = step && follow_program(*step, mode_flags);
+    if (show_after_roll_back(routine, mode_flags) || go_to_copy(routine, mode_flags) || !scr->selection)
+        return stop;
+    if (is_led)
+        show_where_led(routine);
+    else if (!(mode_flags & mode_rec::correct))
         return_to_current_row(routine, *object, mode_flags);
     return stop;
 }

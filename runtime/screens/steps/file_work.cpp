@@ -14,6 +14,7 @@
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/modes/modes.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/statements/statements.h"
 
@@ -23,22 +24,6 @@ static bool is_optimistic(op_link object, int mode_flags) {
     return _use_opt_locks && (mode_flags & mode_rec::correct) &&
            table_get(object, object_rec::o_filtype) == 'I' &&
            !(table_get(object, object_rec::o_indexed) & always_locked);
-}
-
-// As it was last read or written, with what others had changed by then; empty when there is none.
-static std::vector<std::uint8_t> as_stored(object_info& object) {
-    std::vector<std::uint8_t> record(object.layout.record_size);
-    if (object_io(object, io_op::saved_copy, 0, record.data()) != 0) record.clear();
-    return record;
-}
-
-std::vector<std::uint8_t> as_last_seen(object_info& object) {
-    return object.known.empty() && object.o_fd >= 0 ? as_stored(object) : object.known;
-}
-
-void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record) {
-    copy_fl_fields(object, selected_fields(), object.record(), record.data());
-    copyout_fl(object, selected_fields());
 }
 
 bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before) {
@@ -73,29 +58,12 @@ bool take_record(op_link routine, int mode_flags) {
     return refuse_lost(error);
 }
 
-// The sections of a step read what they like, also through the screen's object. What is changed or removed is
-// the record that the user sees, and a cancelled entry leads back to the one before, unless the program has
-// led him to another one: then the fields hold that.
-static void return_to_taken_record(object_info& object, int mode_flags, bool with_lock) {
-    constexpr int changing = mode_rec::entry | mode_rec::correct | mode_rec::remove;
-    const bool has_taken = (mode_flags & mode_rec::process) && (mode_flags & changing) &&
-                           !(scr->flags & frame_stored) && begun_at.frame == scr &&
-                           !rowid_is_null(begun_at.place.rowid) && begun_at.roll_backs == object.roll_backs;
-    if (!has_taken || object.count == begun_at.place.used) return;
-    const scoped_value<int> kept_iserrno(iserrno);
-    const std::vector<std::uint8_t> read_since = as_last_seen(object);
-    if (!read_since.empty() && same_key(object, 1, read_since.data(), object.record())) return;
-    record_place place = begun_at.place;
-    if (!with_lock) place.lock_state = 0;
-    if (return_to(place)) object.known = begun_at.record;
-}
-
 void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     object_info* const object = primary_object(routine);
     if (!object) return;
-    return_to_taken_record(*object, mode_flags, false);  // nobody waits for a lock to give it up
+    if (const step_record* const step = step_about(*object))
+        return_to_own_record(*step, false);  // nobody waits for a lock to give it up
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
-        return_to_record_of_step(*object, record_fields::are_dropped);
         if (reread_row(routine, false) && redisplay) show_row(routine);
     } else if ((mode_flags & mode_rec::lock) || has_all(mode_flags, mode_rec::remove | mode_rec::process) ||
                object->lock_state != 0) {
@@ -128,9 +96,11 @@ static void show_changes_of_others(op_link routine, object_info& object) {
     show_row(routine);
 }
 
+// The fields may hold another record, which a list of the same file has offered: that isn't to be changed.
 static bool correct_record(op_link routine, op_link object, int mode_flags) {
     object_info& info = object_at(object);
-    if (!return_to_record_of_step(info, record_fields::count)) return refuse_lost(iserrno);
+    if (is_led_away(*running_step)) return refuse_lost(err_changed_by_another);
+    if (!return_to_own_record(*running_step, true)) return refuse_lost(iserrno);
     // A program that was called has closed the file, and with it the lock.
     const bool was_locked = (info.lock_state & (lock_record | lock_file)) != 0;
     if (!succeeded(sel_update(object, selected_fields(), 0), object, runtime_text::cant_update)) return false;
@@ -138,12 +108,14 @@ static bool correct_record(op_link routine, op_link object, int mode_flags) {
     return true;
 }
 
-static int remove_record(op_link object) {
-    return return_to_record_of_step(object_at(object), record_fields::are_dropped) ? sel_delete(object) : -1;
+static bool remove_record(op_link routine, op_link object) {
+    const int result = return_to_own_record(*running_step, true) ? sel_delete(object) : -1;
+    const bool removed = succeeded(result, object, runtime_text::cant_remove);
+    if (!has_review(routine)) clr_data(routine, 1);
+    return removed;
 }
 
 static bool change_record(op_link routine, op_link object, int mode_flags) {
-    return_to_taken_record(object_at(object), mode_flags, true);
     const scoped_value by_the_screen(io_internal, 1);
     switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
         case mode_rec::entry:
@@ -151,41 +123,16 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
             return succeeded(sel_insert(object), object, runtime_text::cant_insert);
         case mode_rec::correct:
         case mode_rec::correct | mode_rec::entry: return correct_record(routine, object, mode_flags);
-        case mode_rec::remove: {
-            const bool removed = succeeded(remove_record(object), object, runtime_text::cant_remove);
-            if (!has_review(routine)) clr_data(routine, 1);
-            return removed;
-        }
+        case mode_rec::remove: return remove_record(routine, object);
         default: return true;
     }
 }
 
-// A program that itself inserts or deletes has its own idea of where the user is, as has one whose fields
-// hold the record that it has read.
-void return_to_stored_record(object_info& object, int mode_flags) {
-    const record_place& place = begun_at.stored;
-    if (place.object != &object || begun_at.frame != scr || begun_at.roll_backs != object.roll_backs ||
-        object.count == place.used || object.count.inserts != place.used.inserts ||
-        object.count.deletes != place.used.deletes)
-        return;
-    const scoped_value<int> kept_iserrno(iserrno);
-    if (mode_flags & mode_rec::remove) {
-        pos_file(object, 0, std::vector(begun_at.record).data());
-        return;
-    }
-    const std::vector<std::uint8_t> read_since = as_last_seen(object);
-    const bool is_led = !(object.o_flags & ob_no_current) && !read_since.empty() &&
-                        same_key(object, 1, read_since.data(), object.record());
-    if (!is_led && !rowid_is_null(place.rowid)) return_to(place);
-}
-
 bool proc_file(op_link routine, int mode_flags) {
     const op_link object = table_get(routine, screen_rec::s_primary);
-    constexpr int changing = mode_rec::entry | mode_rec::correct | mode_rec::remove;
     if (object != 0 && (mode_flags & mode_rec::process)) {
         if (!change_record(routine, object, mode_flags)) return false;
-        if (mode_flags & changing) begun_at.stored = record_place_of(object_at(object));
-        begun_at.stored.lock_state = 0;
+        note_stored_record(object_at(object), mode_flags);
     }
     scr->flags |= frame_stored;
     if (!scr->mode) return true;

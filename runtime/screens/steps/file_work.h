@@ -5,10 +5,6 @@
 
 #include "runtime/program/program_state.h"
 
-// The current record as it was last read or written; empty when there is none.
-std::vector<std::uint8_t> as_last_seen(object_info& object);
-// Gives the program's fields the values that the screen selects from the record.
-void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record);
 // A record is read again by its place in the file. When another clerk has removed it, a new record may have
 // taken that place: `before` is what was last seen there.
 bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before);
@@ -16,14 +12,12 @@ bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before);
 // Reads the current record again for a mode that changes or locks it, with a lock unless corrections are
 // optimistic. False after a message.
 bool take_record(op_link routine, int mode_flags);
-// Lets go of the current record. A correction's changes are dropped, and with `redisplay` the stored record
+// Lets go of the step's record. A correction's changes are dropped, and with `redisplay` the stored record
 // is shown.
 void proc_unlock(op_link routine, int mode_flags, bool redisplay);
 
 // Inserts, updates or deletes as the mode says, then runs its PERFORM. False with `iserrno` after a message.
 bool proc_file(op_link routine, int mode_flags);
-// Behind the step's last statements, which may have read the object elsewhere: back to what it has stored.
-void return_to_stored_record(object_info& object, int mode_flags);
 
 // Empties the screen's record, except for the fields of the key that orders the screen.
 void init_ob_rec(op_link routine, object_info& object);

@@ -14,6 +14,7 @@
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/file_work.h"
 #include "runtime/screens/steps/forms.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/statements/statements.h"
 
@@ -30,6 +31,7 @@ struct mode_step {
     // Of the DETAIL's statements, and of its fields with theirs. Its CONFIRM draws what is to stay.
     std::uint32_t drawing = 0, input_drawing = 0;
     step_progress progress{.is_new_record = only_enters(flags)};
+    step_record record{.outer = running_step, .frame = scr};
     std::optional<std::uint32_t> held_at = {};  // `inputs_taken` when the user was last sent back
 
     int kind() const { return flags & input_modes; }
@@ -81,8 +83,10 @@ static bool prepare(mode_step& step) {
     }
     if (is_form(step.routine) && (step.flags & mode_rec::correct))
         note_form_values(step.routine, step.progress);
-    if (step.object) note_start_of_step(*step.object);
-    if (step.object) step.object->o_flags &= ~ob_any_change;
+    if (step.object) {
+        step.object->o_flags &= ~ob_any_change;
+        note_start_of_step(step.record, *step.object);
+    }
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
@@ -218,21 +222,22 @@ static walk_stop behind_last_statement(mode_step& step) {
 // What the DETAIL shows beside its fields may follow from what was typed. What their VALIDATIONS have shown
 // stays.
 static void show_corrected(const mode_step& step) {
-    const bool is_corrected = has_all(step.flags, mode_rec::correct | mode_rec::process) &&
-                              !(step.flags & (mode_rec::duplicate | mode_rec::entry)) &&
-                              (scr->flags & frame_stored) && has_current_row(step.routine);
-    if (!is_corrected) return;
+    const bool is_corrected = has_all(step.flags, mode_rec::correct | mode_rec::process) ||
+                              (step.object && (step.object->o_flags & ob_updated));  // by the program
+    if (!is_corrected || (step.flags & (mode_rec::duplicate | mode_rec::entry)) ||
+        !(scr->flags & frame_stored) || !has_current_row(step.routine))
+        return;
     const scoped_value drawing(di_drawing_for, step.input_drawing);
     show_row(step.routine);
 }
 
-static step_end finish(const mode_step& step, bool was_declined) {
-    if (step.object && !(step.flags & mode_rec::process) && (step.flags & mode_rec::current))
-        return_to_record_of_step(*step.object, record_fields::count);
-    if (step.object) return_to_stored_record(*step.object, step.flags);
+static step_end finish(mode_step& step, bool was_declined) {
+    const bool is_led = follow_program(step.record, step.flags);
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags)) {
         if (has_review(step.routine)) {
             fin_review(step.routine, step.flags);
+        } else if (is_led) {
+            show_where_led(step.routine);
         } else {
             follow_record(step.routine);
             show_corrected(step);
@@ -243,13 +248,17 @@ static step_end finish(const mode_step& step, bool was_declined) {
     return step.met_input ? step_end::done : step_end::cancelled;
 }
 
-static step_end leave_by(const mode_step& step, op_code code) {
-    const bool is_shown =
-        code != op_break && code != op_exit && show_after_roll_back(step.routine, step.flags);
-    if (!is_shown && (code == op_continue || code == op_continue_entry) && has_review(step.routine) &&
-        scr->mode)
-        fin_review(step.routine, step.flags);
-    proc_unlock(step.routine, step.flags, false);
+// Who stays on the screen sees what is stored. Where an entry leads back to, `enter_records` shows.
+static step_end leave_by(mode_step& step, op_code code) {
+    const bool stays = code != op_break && code != op_exit;
+    const bool is_led = follow_program(step.record, step.flags);
+    proc_unlock(step.routine, step.flags, stays && !(scr->flags & frame_stored));
+    if (!stays || show_after_roll_back(step.routine, step.flags)) return end_by(code);
+    if (has_review(step.routine)) {
+        if (code != op_back_to_detail && scr->mode) fin_review(step.routine, step.flags);
+    } else if (is_led && !only_enters(step.flags)) {
+        show_where_led(step.routine);
+    }
     return end_by(code);
 }
 
@@ -280,8 +289,8 @@ static step_end walk(mode_step& step, walk_stop stop) {
 }
 
 step_end proc_modes(op_link routine, int mode_flags, op_link start_field) {
-    const scoped_value start(begun_at, {});
     mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
+    const scoped_value running(running_step, &step.record);
     const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
         unlock(*step.object);

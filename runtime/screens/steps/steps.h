@@ -2,7 +2,6 @@
 // `routine` is a screen_rec, `mode_flags` are a mode_rec's; stops are explained in screen_state.h.
 #pragma once
 
-#include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/screen_state.h"
 
 struct step_progress;
@@ -27,24 +26,11 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
 // Shows the current row again, or the next one where somebody has removed its record.
 void return_to_current_row(op_link routine, object_info& object, int mode_flags);
 
-// The record at which the running step has begun. A roll-back leaves the object without a current record, but
-// the user is still there.
-struct start_of_step {
-    const scr_frame* frame = nullptr;
-    std::uint32_t roll_backs = 0;  // of the object, by then
-    row_id rowid{};
-    std::vector<std::uint8_t> record;
-    record_place place{};
-    record_place stored{};   // once the step has changed the file
-    bool is_undone = false;  // the step, by a roll-back
-};
-inline start_of_step begun_at;
-void note_start_of_step(object_info& object);
-// Where the program has read the object elsewhere during the step: makes the step's record current again.
-// False when that is gone or, where they count, the program's fields are those of the other record.
-enum class record_fields { count, are_dropped };
-bool return_to_record_of_step(object_info& object, record_fields fields);
-// Where the step's change was rolled back: goes to that record as it is in the file now.
+// Shows the record to which the program has led the user.
+void show_where_led(op_link routine);
+
+// Where the step's change was rolled back: goes to the record at which it has begun, as that is in the file
+// now.
 void return_after_roll_back(op_link routine);
 // The same at the step's end, and shows it, or the next one where it has gone. False when there is nothing to
 // be shown by this.

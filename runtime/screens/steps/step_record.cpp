@@ -1,0 +1,103 @@
+#include "runtime/screens/steps/step_record.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "dbaccess/record_layer.h"
+#include "lib/scoped_value.h"
+#include "runtime/screens/steps/steps.h"
+
+// An object without a current record still has the number of the last one: the user is at its place.
+static seen_record seen_now(object_info& object) {
+    if (rowid_is_null(object.rowid) && object.o_fd >= 0 && !has_no_record(object)) get_rowid(object);
+    seen_record seen{.place = record_place_of(object), .values = as_last_seen(object)};
+    seen.place.rowid = object.rowid;
+    return seen;
+}
+
+step_record* step_about(const object_info& object) {
+    const bool is_its_own =
+        running_step && running_step->frame == scr && running_step->own.place.object == &object;
+    return is_its_own ? running_step : nullptr;
+}
+
+void note_start_of_step(step_record& step, object_info& object) {
+    step.begun = step.own = seen_now(object);
+}
+
+void note_shown_record(object_info& object) {
+    if (step_record* const step = step_about(object)) step->own = seen_now(object);
+}
+
+void note_stored_record(object_info& object, int mode_flags) {
+    step_record* const step = step_about(object);
+    if (!step) return;
+    std::vector<std::uint8_t> before = std::move(step->own.values);
+    step->own = seen_now(object);
+    if (mode_flags & mode_rec::remove) step->own.values = std::move(before);  // they tell its place
+}
+
+// The first key tells which of two records the fields hold, unless both have the same.
+static bool is_nearer(const object_info& object, const std::vector<std::uint8_t>& read,
+                      const std::vector<std::uint8_t>& own) {
+    const std::uint8_t* const now = object.record();
+    if (own.empty() || !same_key(object, 1, own.data(), read.data()))
+        return same_key(object, 1, read.data(), now);
+    int balance = 0;
+    for (const object_field& field : object.layout.fields) {
+        const auto is_as_in = [&](const std::vector<std::uint8_t>& record) {
+            return std::equal(now + field.offset, now + field.offset + field.width(),
+                              record.data() + field.offset);
+        };
+        balance += is_as_in(read) - is_as_in(own);
+    }
+    return balance > 0;
+}
+
+static bool is_undisturbed(const record_place& own) {
+    return !is_used_since(own) || own.roll_backs != own.object->roll_backs;
+}
+
+bool is_led_away(const step_record& step) {
+    const record_place& own = step.own.place;
+    if (!own.object || is_undisturbed(own)) return false;
+    const row_id read = record_place_of(*own.object).rowid;
+    if (rowid_is_null(read) || read == own.rowid) return false;
+    const std::vector<std::uint8_t> values = as_last_seen(*own.object);
+    return !values.empty() && is_nearer(*own.object, values, step.own.values);
+}
+
+bool return_to_own_record(const step_record& step, bool with_lock) {
+    const record_place& own = step.own.place;
+    if (!own.object || is_undisturbed(own) || rowid_is_null(own.rowid)) return true;
+    // What the program itself has changed there since isn't to be compared.
+    const bool is_changed = own.object->count.updates != own.used.updates;
+    return return_to(own, is_changed ? std::vector<std::uint8_t>() : step.own.values, with_lock);
+}
+
+// What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
+static void stay_on_own_record(const step_record& step, int mode_flags) {
+    object_info& object = *step.own.place.object;
+    const scoped_value<int> kept_iserrno(iserrno);
+    if (!return_to_own_record(step, false)) {
+        if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
+    } else if (!only_enters(mode_flags) && !rowid_is_null(step.own.place.rowid)) {
+        put_into_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
+    }
+    forget_reads(step.own.place);
+}
+
+bool follow_program(step_record& step, int mode_flags) {
+    const record_place& own = step.own.place;
+    if (!own.object || is_undisturbed(own)) return false;
+    object_info& object = *own.object;
+    const bool is_deleted =
+        object.count.deletes != own.used.deletes && has_no_record(object) && object.rowid == own.rowid;
+    if (is_deleted || is_led_away(step)) {
+        step.own = seen_now(object);
+        return true;
+    }
+    const row_id now = record_place_of(object).rowid;
+    if (rowid_is_null(now) || now != own.rowid) stay_on_own_record(step, mode_flags);
+    return false;
+}

@@ -1,0 +1,40 @@
+// The record that a step of a screen is about.
+//
+// 1. What a screen corrects, removes or shows next is the record whose values stand on it. The step's
+//    statements read what they like, also through the screen's object: that goes back there.
+// 2. Behind the file work, as in the routine that a mode performs, the program can lead the user to another
+//    record. It has done so when its fields hold the record that it has read last. The screen then shows that
+//    one before any key acts on it.
+// 3. A roll-back leaves the object without a current record, but the user is still where the step has begun.
+#pragma once
+
+#include "runtime/screens/lists/screen_rows.h"
+
+struct seen_record {
+    record_place place{};
+    std::vector<std::uint8_t> values{};  // as the program has last seen it; empty when there is none
+};
+
+struct step_record {
+    const step_record* outer = nullptr;  // of the screen that has called this one
+    const scr_frame* frame = nullptr;
+    seen_record begun{};     // where the step has begun
+    seen_record own{};       // the same, or what it has stored or shown since
+    bool is_undone = false;  // the step, by a roll-back
+};
+inline step_record* running_step = nullptr;
+// The running step, if it is the current screen's and about this object; else null.
+step_record* step_about(const object_info& object);
+
+void note_start_of_step(step_record& step, object_info& object);
+void note_stored_record(object_info& object, int mode_flags);
+void note_shown_record(object_info& object);  // that the program itself shows the current one
+
+// Whether the fields hold the record that the program has read last, and not the step's own.
+bool is_led_away(const step_record& step);
+// Makes the step's own record current again, on demand with the lock that it had. False when it is locked or
+// gone.
+bool return_to_own_record(const step_record& step, bool with_lock);
+// Behind the step's last statements: stays on its own record, or goes where these have led. True when they
+// have led to another one, or have removed it: `show_where_led` tells the user.
+bool follow_program(step_record& step, int mode_flags);
