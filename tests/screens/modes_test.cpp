@@ -39,6 +39,9 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     press(user, "f25" + finish, "town30");
     press(user, "f" + up, "town20");
     press(user, "f" + cancel + down, "town30");
+    press(user, "f10\r", "town10");
+    press(user, "ry\rf" + page_up, "At start");
+    EXPECT_EQ(user.line(1) + user.line(2) + user.line(3), "") << user.screen();
     leave(user);
 }
 

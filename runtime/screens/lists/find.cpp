@@ -214,8 +214,9 @@ static find_result step_out(op_link routine, bool down) {
         clr_rev(routine, 0, 0);
         if (down) set_review_line(-1);
     }
-    const row_step step = down ? get_next_row(routine) : get_prev_row(routine);
-    return step != no_row ? find_result::found : find_result::not_found;
+    if ((down ? get_next_row(routine) : get_prev_row(routine)) != no_row) return find_result::found;
+    if (!has_review(routine)) clr_data(routine, 1);
+    return find_result::not_found;
 }
 
 find_result find(op_link routine) {
