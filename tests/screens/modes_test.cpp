@@ -515,6 +515,19 @@ TEST(modes, tell_not_confirmed_why_a_change_has_failed) {
     user.wait_for("4: error 100.");
 }
 
+TEST(modes, go_on_where_an_entry_was_cancelled_when_not_confirmed_asks_for_a_later_field) {
+    const customers shop(1, form("", "CONFIRM NOT-CONFIRMED RE-ENTER END-CONFIRM"));
+    terminal user = shop.start();
+    press(user, "", "town10");
+    press(user, "e" + cancel + "7\rnew\r5\r", question);
+    press(user, "y\r", "Code?");
+    press(user, "8\r" + cancel, "Really cancel entry?");
+    press(user, "y", "Town?");
+    press(user, "more\r6\r", question);
+    press(user, "y\r", "Code?");
+    EXPECT_EQ(shop.stored(), "  7 new       5\n  8 more      6\n 10 town10    5\n");
+}
+
 TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
     const customers shop(2, form());
     terminal first = shop.start(), second = shop.start();

@@ -49,12 +49,18 @@ struct mode_step {
 }  // namespace
 
 // NOT-CONFIRMED can send the user back to a field, but doesn't hold him there: who then enters nothing, or
-// leaves all screens, gets away.
+// leaves all screens, gets away. Nor does it lead him over fields of a new record that he hasn't entered yet.
 static walk_stop cancel(mode_step& step, bool with_confirm) {
     const bool may_go_on = must_backout == 0 && step.held_at != inputs_taken;
+    const op_link reached = scr->field;
     const walk_stop resumed = back_out(step.routine, step.flags, with_confirm, step.changed, may_go_on);
     step.held_at = inputs_taken;
-    return resumed != walk_ended ? resumed : backed_out;
+    if (resumed == walk_ended) return backed_out;
+    const bool leaps = step.entry_mode() == new_entry && reached != 0 && is_input_operation(resumed.code()) &&
+                       resumed.operation() > reached;
+    if (!leaps) return resumed;
+    re_enter = 0;
+    return walk_stop(reached);
 }
 
 // --- before the walk ---
