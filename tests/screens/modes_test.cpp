@@ -589,6 +589,14 @@ TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     expect_message(second, "y\r", "Record changed by another process");
     second.wait_for("Chur");
     EXPECT_EQ(shop.stored(), " 10 Chur     77\n");
+
+    expect_message(second, "", not_updated);
+    press(second, "c15\rGenf\r\r", question);
+    first.type("ry\r");
+    first.wait_until_gone("Chur");
+    expect_message(second, "n\r", not_updated);
+    second.wait_for("Chur");
+    expect_message(second, "r", "You are not positioned on a current record");
 }
 
 namespace {

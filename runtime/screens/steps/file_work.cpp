@@ -32,9 +32,11 @@ bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before) {
 }
 
 // What the user sees stays until he moves on: keys that he has typed ahead meet no other record.
-static void leave_lost_record(op_link routine, object_info& object, const std::vector<std::uint8_t>& before) {
+static void leave_lost_record(op_link routine, object_info& object, const std::vector<std::uint8_t>& before,
+                              bool redisplay) {
     if (!scr->selection) return;
     if (!before.empty()) put_into_fields(object, before);
+    if (redisplay) show_detail(routine);
     sel_lose_record(scr->selection);
     note_lost_row(routine);
 }
@@ -54,17 +56,21 @@ bool take_record(op_link routine, int mode_flags) {
     if (was_read && !is_replaced(object, before)) return true;
     const int error = was_read ? err_changed_by_another : iserrno;
     unlock(object);  // of a record that was locked and then turned out to be the wrong one
-    if (was_read || error == ISERR_NOT_FOUND) leave_lost_record(routine, object, before);
+    if (was_read || error == ISERR_NOT_FOUND) leave_lost_record(routine, object, before, false);
     return refuse_lost(error);
 }
 
 void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     object_info* const object = primary_object(routine);
     if (!object) return;
-    if (const step_record* const step = step_about(*object))
-        return_to_own_record(*step, false);  // nobody waits for a lock to give it up
+    const step_record* const step = step_about(*object);
+    if (step) return_to_own_record(*step, false);  // nobody waits for a lock to give it up
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
-        if (reread_row(routine, false) && redisplay) show_row(routine);
+        if (reread_row(routine, false)) {
+            if (redisplay) show_row(routine);
+        } else if (iserrno == ISERR_NOT_FOUND && step && !(scr->flags & frame_stored)) {
+            leave_lost_record(routine, *object, step->own.values, redisplay);
+        }
     } else if ((mode_flags & mode_rec::lock) || has_all(mode_flags, mode_rec::remove | mode_rec::process) ||
                object->lock_state != 0) {
         unlock(*object);
