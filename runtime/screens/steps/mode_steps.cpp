@@ -254,10 +254,13 @@ static step_end finish(mode_step& step, bool was_declined) {
     return step.met_input ? step_end::done : step_end::cancelled;
 }
 
-// Who stays on the screen sees what is stored. Where an entry leads back to, `enter_records` shows.
+// Who stays on the screen sees what is stored. Where an entry leads back to, `enter_records` shows. Who
+// leaves it takes along the record that the program has read for the caller.
 static step_end leave_by(mode_step& step, op_code code) {
     const bool stays = code != op_break && code != op_exit;
-    const bool is_led = follow_program(step.record, step.flags);
+    const bool is_led = stays ? follow_program(step.record, step.flags) : is_led_away(step.record);
+    if (is_led && !stays && !has_all(step.flags, mode_rec::correct | mode_rec::process))
+        note_shown_record(*step.object);
     proc_unlock(step.routine, step.flags, stays && !(scr->flags & frame_stored));
     if (!stays || show_after_roll_back(step.routine, step.flags)) return end_by(code);
     if (has_review(step.routine)) {
