@@ -36,7 +36,8 @@ uid_t owner_of_database(const std::string& log) {
 static void forget_secrets() {
     std::vector<std::string> names;
     for (char** entry = environ; *entry; ++entry)
-        if (const std::string name(*entry, std::strcspn(*entry, "=")); is_secret_variable(name))
+        if (const std::string name(*entry, std::strcspn(*entry, "="));
+            is_secret_variable(name, environment_text(name.c_str())))
             names.push_back(name);
     for (const std::string& name : names) unsetenv(name.c_str());
 }

@@ -400,8 +400,8 @@ static void serve_environment(const request& from, reply& to) {
     net_reader payload = from.payload;
     const std::string name(payload.text());
     if (!payload.good) return;
-    net_put_text(to.payload,
-                 is_secret_variable(name) ? "" : environment_text(name.c_str()).substr(0, longest));
+    const std::string value = environment_text(name.c_str());
+    net_put_text(to.payload, is_secret_variable(name, value) ? "" : value.substr(0, longest));
     to.result = 0;
 }
 

@@ -39,16 +39,26 @@ std::string terminal_type() {
     return name.empty() ? environment_text("TERM") : name;
 }
 
-bool is_secret_variable(std::string_view name) {
-    std::string upper(name);
-    map2upper(upper);
-    if (upper == "PWD" || upper == "OLDPWD") return false;
-    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY", "CREDENTIAL"};
-    constexpr std::string_view endings[] = {"PWD", "PW",    "AUTH", "URL",  // some hold a password
-                                            "URI", "PROXY", "DSN",  "CONN", "CONNECTION_STRING"};
+// As in "https://ann:word@host" or "https://token@host".
+static bool has_address_with_login(std::string_view value) {
+    for (std::size_t at; (at = value.find("://")) != value.npos;) {
+        value.remove_prefix(at + 3);
+        if (value.substr(0, value.find_first_of("/?# ")).find('@') != value.npos) return true;
+    }
+    return false;
+}
+
+bool is_secret_variable(std::string_view name, std::string_view value) {
+    std::string words = '_' + std::string(name) + '_';
+    map2upper(words);
+    if (words == "_PWD_" || words == "_OLDPWD_") return false;
+    // The last ones name addresses, some of which hold a password.
+    constexpr std::string_view marks[] = {
+        "PASS",  "PWD",   "PW_",  "SECRET", "TOKEN", "KEY",   "CREDENTIAL", "_CRED_",           "_CREDS_",
+        "AUTH_", "OAUTH", "URL_", "URI_",   "DSN_",  "CONN_", "PROXY_",     "CONNECTION_STRING"};
     return std::ranges::any_of(marks,
-                               [&](std::string_view mark) { return upper.find(mark) != upper.npos; }) ||
-           std::ranges::any_of(endings, [&](std::string_view ending) { return upper.ends_with(ending); });
+                               [&](std::string_view mark) { return words.find(mark) != words.npos; }) ||
+           has_address_with_login(value);
 }
 
 bool runs_with_raised_rights() {
@@ -133,8 +143,8 @@ static void expand_variable(std::string_view& source, std::string& path, bool ke
         source.remove_prefix(std::min(name.size() + 1, source.size()));
     }
     if (name.empty()) return;
-    const std::string value =
-        keep_secrets && is_secret_variable(name) ? "" : environment_text(std::string(name).c_str());
+    std::string value = environment_text(std::string(name).c_str());
+    if (keep_secrets && is_secret_variable(name, value)) value.clear();
     if (value.empty() && plain && path.empty())
         path = _zor_cwd.empty() ? "." : _zor_cwd;
     else

@@ -26,8 +26,9 @@ bool runs_with_raised_rights();
 // The value of an environment variable, empty when it is not set.
 std::string environment_text(const char* name);
 std::string terminal_type();  // ZORTERM, else TERM
-// Whether its value could let somebody in, going by the name: such values are neither logged nor sent.
-bool is_secret_variable(std::string_view name);
+// Whether its value could let somebody in, going by its name and its look: such values are neither logged nor
+// sent, nor shown to others. Sites have variables of their own, so there is no list of harmless ones.
+bool is_secret_variable(std::string_view name, std::string_view value);
 
 // The process's current directory, empty when it can't be told.
 std::string current_directory();

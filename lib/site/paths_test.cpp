@@ -113,10 +113,13 @@ TEST_F(paths, menus_run_for_the_current_module) {
     EXPECT_EQ(started, (std::vector<std::string>{talvenbin + "zorspl", "favourites", "SALES", "F1"}));
 }
 
-TEST_F(paths, a_variable_that_may_hold_a_password_is_known_by_its_name) {
-    for (const char* name : {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "DATABASE_URI", "PG_DSN",
-                             "MYSQL_CONN", "REDISCLI_AUTH", "AWS_SECRET_ID", "https_proxy"})
-        EXPECT_TRUE(is_secret_variable(name)) << name;
+TEST_F(paths, a_variable_that_may_hold_a_password_is_known_by_its_name_or_its_look) {
+    for (const char* name :
+         {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "DATABASE_URI", "PG_DSN", "MYSQL_CONN", "REDISCLI_AUTH",
+          "AWS_SECRET_ID", "https_proxy", "DB_PWD_OLD", "MAIL_AUTH_WORD", "Bank_Cred", "DB_URL_2"})
+        EXPECT_TRUE(is_secret_variable(name, "x")) << name;
+    for (const char* value : {"ftp://ann:word@host/x", "a http://b/ https://token@host"})
+        EXPECT_TRUE(is_secret_variable("SHOP", value)) << value;
     for (const char* name : {"PWD", "OLDPWD", "XAUTHORITY", "ZORPATH", "HOME", "CREDITORS"})
-        EXPECT_FALSE(is_secret_variable(name)) << name;
+        EXPECT_FALSE(is_secret_variable(name, "http://host/ann@host")) << name;
 }

@@ -39,9 +39,8 @@ static void take_back(const set_variable& variable) {
 
 static void get_env(int at, int) {
     const std::string name(name_text(at));
-    const char* value =
-        fn_hooks.hides_secrets && is_secret_variable(name) ? nullptr : std::getenv(name.c_str());
-    give_copy(at, value ? value : "");  // the same expression may set the variable
+    const std::string value = environment_text(name.c_str());  // the same expression may set the variable
+    give_copy(at, fn_hooks.hides_secrets && is_secret_variable(name, value) ? "" : value);
 }
 
 // A name is one word; blanks behind it don't count.

@@ -106,7 +106,8 @@ static void write_environment() {
         std::string text = *entry;
         const std::size_t equals = text.find('=');
         if (equals != std::string::npos) {
-            if (is_secret_variable(std::string_view(text).substr(0, equals)))
+            const std::string_view words = text;
+            if (is_secret_variable(words.substr(0, equals), words.substr(equals + 1)))
                 text.replace(equals + 1, std::string::npos, "***");
             text[equals] = '|';
         }
