@@ -88,26 +88,25 @@ void note_login(uid_t user) {
         write_all(login.get(), std::to_string(user));
 }
 
-static int work_as(const account& user, std::size_t most_groups) {
-    std::vector<gid_t> groups = groups_of(user);
-    if (groups.size() > most_groups) groups.resize(most_groups);
+// With all his groups: a file may be closed to one of them that is open to everybody else.
+static int work_as(const account& user) {
     // A daemon that is set-group-id keeps that group, through which it reaches the data.
-    if (const int error = take_identity(user.user, getegid() == getgid() ? user.group : getegid(), groups))
-        return error;
+    const gid_t group = getegid() == getgid() ? user.group : getegid();
+    if (const int error = take_identity(user.user, group, groups_of(user))) return error;
     setenv("HOME", user.home.c_str(), 1);
     for (const char* name : {"USER", "LOGNAME"}) setenv(name, user.name.c_str(), 1);
     leave_closed_tmp_dir();
     return 0;
 }
 
-int become(const account& user, std::size_t most_groups) {
+int become(const account& user) {
     note_login(user.user);
-    return work_as(user, most_groups);
+    return work_as(user);
 }
 
 int become(uid_t user) {
     const std::optional<account> known = find_account(user);
-    return known ? work_as(*known, SIZE_MAX) : ENOENT;
+    return known ? work_as(*known) : ENOENT;
 }
 
 uid_t ordinary_owner(std::initializer_list<std::string> places) {

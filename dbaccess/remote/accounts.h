@@ -16,7 +16,7 @@ bool has_expired(const account& user);  // only the super-user can tell: false f
 // environment, and takes a temporary directory out of it that is closed to him. This process keeps its
 // standard files, but programs that it runs get no terminal and nothing that the user couldn't open.
 int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups);
-int become(const account& user, std::size_t most_groups = SIZE_MAX);
+int become(const account& user);
 int become(uid_t user);  // for work that the super-user has asked for
 // The system's audit log puts what a process does down to who has logged in: for a daemon's client or job
 // that is its user. `become` sees to it.

@@ -18,7 +18,7 @@
 #include "lib/text.h"
 
 constexpr int longest_text = 4095;
-constexpr std::size_t longest_name = 29, most_groups = 16;
+constexpr std::size_t longest_name = 29;
 
 static std::string read_login_text() {
     const int length = read_word();
@@ -88,7 +88,7 @@ static int log_in(const std::string& name, const std::string& group_and_proof) {
     end_login_time();
     const std::string& directory =
         server_state.data_directory.empty() ? user->home : server_state.data_directory;
-    if (const int error = become(*user, most_groups); error != 0)
+    if (const int error = become(*user); error != 0)
         return refuse(name, text_format("can't take on his rights (errno=%d)", error), error);
     if (server_state.data_directory.empty() && chdir(directory.c_str()) != 0) {
         const int error = errno;
