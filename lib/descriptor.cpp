@@ -1,6 +1,7 @@
 #include "lib/descriptor.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -26,6 +27,12 @@ file_descriptor& file_descriptor::operator=(file_descriptor&& other) noexcept {
 
 bool file_descriptor::close() {
     return number < 0 || ::close(std::exchange(number, -1)) == 0 || errno == EINTR;
+}
+
+std::pair<dev_t, ino_t> file_identity(int file) {
+    struct stat status {};
+    fstat(file, &status);
+    return {status.st_dev, status.st_ino};
 }
 
 bool write_all(int file, std::string_view bytes) {

@@ -28,6 +28,9 @@ class file_descriptor {
     int number = -1;
 };
 
+// What no other file has while this one exists: its device and its number there.
+std::pair<dev_t, ino_t> file_identity(int file);
+
 bool write_all(int file, std::string_view bytes);  // false with `errno` set
 
 // Fewer bytes than asked for only at the end of the file; -1 with `errno` set.

@@ -47,12 +47,6 @@ bool pass_folders(int file, const std::function<bool(int folder)>& visit) {
     return false;
 }
 
-static std::pair<dev_t, ino_t> identity(int file) {
-    struct stat status {};
-    fstat(file, &status);
-    return {status.st_dev, status.st_ino};
-}
-
 static bool has(const access_grants& grants, grantee kind) {
     return std::ranges::any_of(grants, [&](const access_grant& one) { return one.kind == kind; });
 }
@@ -78,7 +72,7 @@ bool file_writers::add(int file) {
     std::set<std::pair<dev_t, ino_t>> above;
     const bool known = pass_folders(file, [&](int folder) {
         const access_grants passing = grants_of(folder, S_IXOTH);
-        above.insert(identity(folder));
+        above.insert(file_identity(folder));
         found = who_pass(found, only_allowed(passing));
         return !passing.empty();
     });
@@ -86,7 +80,7 @@ bool file_writers::add(int file) {
         if (const auto user = one.kind == grantee::group ? only_member(one.id) : std::nullopt)
             one = {grantee::user, *user, true};
     writers.insert(writers.end(), found.begin(), found.end());
-    if (S_ISDIR(status.st_mode)) above.insert(identity(file));
+    if (S_ISDIR(status.st_mode)) above.insert(file_identity(file));
     if (std::ranges::all_of(found,
                             [](const access_grant& one) { return one.kind == grantee::user && !one.id; }))
         return known;  // the super-user may enter any
@@ -137,7 +131,7 @@ bool file_writers::may_all(int file, mode_t use) const {
                                    [&](const access_grant& people) { return are_allowed(grants, people); });
     };
     return are_all_allowed(file, use) && pass_folders(file, [&](int folder) {
-               return (passed && passed->contains(identity(folder))) || are_all_allowed(folder, S_IXOTH);
+               return (passed && passed->contains(file_identity(folder))) || are_all_allowed(folder, S_IXOTH);
            });
 }
 

@@ -10,11 +10,14 @@
 // the file's head goes on saying that the report is not finished.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <list>
 #include <memory>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "display/display.h"
@@ -90,9 +93,10 @@ struct spool_ctx {
     std::string full_path;  // stays good when the program changes its directory
     head_places head;
     int fd = -1;
-    bool set_aside = false;  // open, but without its descriptor
-    bool numbered = false;   // the file is one of the report directory
-    int write_error = 0;     // the `errno` of the first write that failed
+    std::pair<dev_t, ino_t> identity;  // of the file
+    bool set_aside = false;            // open, but without its descriptor
+    bool numbered = false;             // the file is one of the report directory
+    int write_error = 0;               // the `errno` of the first write that failed
     print_pc* print_ctx = nullptr;
     di_window* window = nullptr;  // what `sf_window` was
     std::shared_ptr<report_screen> screen;

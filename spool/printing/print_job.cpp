@@ -174,6 +174,7 @@ int print_set_ex(std::string_view printer, const print_options& options) {
     if (!choose_printer(job, name, options.printcap)) return -1;
     if (!open_output(job, name, options.form_type)) return print_abort(false);
     job.running = true;
+    job.identity = file_identity(job.output.get());
     job.buffer_size = options.buffer_size > 0 ? options.buffer_size : usual_buffer_size;
     job.caller_value = options.caller_value;
     set_line_drawing(job);
@@ -238,8 +239,11 @@ int print_set_pc(print_pc* context) {
     make_current(*context);
     if (!context->running) return -1;
     if (context->output || context->path.empty()) return 0;
-    if (open_to_add(*context, context->owns_file ? O_CREAT | O_NOFOLLOW : 0)) return 0;
-    failed("Can't create", context->path);
+    if (open_to_add(*context, context->owns_file ? O_NOFOLLOW : 0)) {
+        if (file_identity(context->output.get()) == context->identity) return 0;
+        errno = ESTALE;  // somebody has put another file there
+    }
+    failed("Can't open", context->path);
     return print_abort(false);
 }
 

@@ -149,6 +149,19 @@ TEST_F(text_report, plain_file_has_no_codes_and_goes_on_from_another_directory) 
     EXPECT_EQ(contents(directory + "/out"), "+-|* aaa\nmore\n");
 }
 
+TEST_F(text_report, goes_on_in_no_other_file_that_has_its_name) {
+    report.flags = sf_to_file;
+    report.path = directory + "/out";
+    open();
+    set_aside_sf(report);
+    std::filesystem::rename(report.path, directory + "/moved");
+    write_file("out", "his");
+    EXPECT_EQ(spool(report, {}), -1);
+    EXPECT_EQ(errno, ESTALE);
+    EXPECT_EQ(fin_sf(report), -1);
+    EXPECT_EQ(contents(report.path), "his");
+}
+
 // A colleague can put one of his in the place of the file by which an enquiry has taken a number.
 TEST_F(text_report, private_records_go_into_no_file_that_others_can_read) {
     const std::string path = directory + "/#P0001";
