@@ -12,7 +12,7 @@
 #include "display/character/character.h"
 #include "display/internal.h"
 #include "display/process/child_process.h"
-#include "display/process/conversation_queue.h"
+#include "lib/site/conversation_queue.h"
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "display/widgets/dialogs.h"

@@ -1,5 +1,6 @@
 #include "lib/site/session_notices.h"
 
+#include <sys/msg.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 
 #include "lib/descriptor.h"
 #include "lib/piped_child.h"
+#include "lib/site/conversation_queue.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 
@@ -49,16 +51,31 @@ bool runs_own_program(pid_t process) {
     return process_exists(process) && (may_not_look || is_own_program(program));
 }
 
+static bool takes_calls(pid_t process) {
+    if (talvendir.empty()) get_talven();
+    std::error_code error;
+    return is_session(process) && is_own_program(fs::read_symlink(proc_file(process, "exe"), error)) &&
+           catches(process, SIGUSR2);
+}
+
 // Held from before the first look on: whoever stops this program in between could end the process and leave
 // its number to a stranger's.
 bool signal_session(pid_t process, int signal_number) {
-    if (talvendir.empty()) get_talven();
     const file_descriptor held(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
-    std::error_code error;
-    return held && is_session(process) &&
-           is_own_program(fs::read_symlink(proc_file(process, "exe"), error)) && catches(process, SIGUSR2) &&
-           catches(process, signal_number) &&
+    return held && takes_calls(process) && catches(process, signal_number) &&
            syscall(SYS_pidfd_send_signal, held.get(), signal_number, nullptr, 0) == 0;
+}
+
+static bool ask_helper(pid_t process, const char* what) {
+    piped_child helper({talvenbin + "zornotify", std::to_string(process), what}, piped_child::to_input);
+    return helper.wait() == 0;
+}
+
+bool free_line(pid_t process) {
+    const bool is_helper = runs_with_raised_rights();
+    const int queue = conversation_queue(process);
+    if (queue < 0 || live_caller(queue, process) != 0 || (is_helper && !takes_calls(process))) return false;
+    return msgctl(queue, IPC_RMID, nullptr) == 0 || (!is_helper && ask_helper(process, "LINE"));
 }
 
 bool notify_session(pid_t process, int signal_number) {
@@ -66,8 +83,5 @@ bool notify_session(pid_t process, int signal_number) {
     std::error_code may_not_look;
     [[maybe_unused]] const fs::path program = fs::read_symlink(proc_file(process, "exe"), may_not_look);
     if (!may_not_look && kill(process, 0) == 0) return signal_session(process, signal_number);
-    piped_child helper(
-        {talvenbin + "zornotify", std::to_string(process), signal_number == SIGUSR1 ? "USR1" : "USR2"},
-        piped_child::to_input);
-    return helper.wait() == 0;
+    return ask_helper(process, signal_number == SIGUSR1 ? "USR1" : "USR2");
 }

@@ -12,5 +12,9 @@ bool signal_session(pid_t process, int signal_number);
 // this user may not look.
 bool runs_own_program(pid_t process);
 
+// Removes a call to such a process that its killed caller has left behind, and that keeps all others from
+// calling; through zornotify where it was another user's.
+bool free_line(pid_t process);
+
 // Signals such a process, through zornotify where the right is lacking. False: it was passed over.
 bool notify_session(pid_t process, int signal_number);

@@ -1,5 +1,6 @@
 // zornotify: tells another user's session of new mail or of a conversation. It is set-user-id when the
-// super-user installs, and so does nothing else. The status is 0 when the signal was sent.
+// super-user installs, and so does little else: it removes a call that its killed caller has left on the
+// session's line. The status is 0 when that is done.
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -35,8 +36,9 @@ int main(int count, char** arguments) {
     const std::string_view number = count == 3 ? arguments[1] : "", name = count == 3 ? arguments[2] : "";
     pid_t process = 0;
     const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), process);
-    if (error != std::errc() || end != number.data() + number.size() || (name != "USR1" && name != "USR2")) {
-        std::fputs("Usage: zornotify PID USR1|USR2\n", stderr);
+    if (error != std::errc() || end != number.data() + number.size() ||
+        (name != "USR1" && name != "USR2" && name != "LINE")) {
+        std::fputs("Usage: zornotify PID USR1|USR2|LINE\n", stderr);
         return 2;
     }
     if (runs_with_raised_rights() && !enter_trusted_installation()) {
@@ -44,6 +46,7 @@ int main(int count, char** arguments) {
                    stderr);
         return 1;
     }
+    if (name == "LINE") return free_line(process) ? 0 : 1;
     const int signal_number = name == "USR1" ? SIGUSR1 : SIGUSR2;
     return signal_session(process, signal_number) ? 0 : 1;
 }

@@ -30,19 +30,12 @@ static std::optional<msqid_ds> state_of(int queue) {
     return msgctl(queue, IPC_STAT, &state) == 0 ? std::optional(state) : std::nullopt;
 }
 
-// Who is calling the process; 0 when the queue is one that a killed caller has left behind.
-static pid_t live_caller(int queue, pid_t called) {
-    const auto state = state_of(queue);
-    return state && state->msg_lspid != called && process_exists(state->msg_lspid) ? state->msg_lspid : 0;
-}
-
 // Only the maker and the called user, of whose name the session table may hold just the start, may use it.
 static int make_queue(const utab_entry& session) {
-    if (const int old = conversation_queue(session.pid); old >= 0 && !live_caller(old, session.pid))
-        msgctl(old, IPC_RMID, nullptr);
+    free_line(session.pid);
+    const passwd* const account = getpwnam(get_full_name(session.user).c_str());
     const int queue = msgget(conversation_key(session.pid), IPC_CREAT | IPC_EXCL | 0600);
-    auto state = state_of(queue);
-    if (const passwd* account = getpwnam(get_full_name(session.user).c_str()); state && account) {
+    if (auto state = state_of(queue); state && account) {
         state->msg_perm.uid = account->pw_uid;
         msgctl(queue, IPC_SET, &*state);
     }
@@ -58,6 +51,11 @@ std::unique_ptr<call> call::ring(const utab_entry& session, std::string_view req
     auto made = std::make_unique<call>(queue, true, session.pid, session.user);
     if (!send_conv_msg(queue, conv_request, request) || !notify_session(session.pid, SIGUSR2)) return nullptr;
     return made;
+}
+
+std::string call::caller_of(const utab_entry& session) {
+    const int queue = conversation_queue(session.pid);
+    return queue < 0 ? "" : conversation_caller(queue, "root");
 }
 
 std::unique_ptr<call> call::answer() {

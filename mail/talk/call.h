@@ -1,4 +1,4 @@
-// One end of a call between two sessions, over the queue of display/process/conversation_queue.h.
+// One end of a call between two sessions, over the queue of lib/site/conversation_queue.h.
 #pragma once
 
 #include <memory>
@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "display/process/conversation_queue.h"
+#include "lib/site/conversation_queue.h"
 #include "lib/site/session_table.h"
 
 // The live sessions at other terminals than this one's, in the table's order.
@@ -17,6 +17,8 @@ class call {
     // Makes the session's queue, puts the request there and signals it. Null when the session takes no
     // notices or somebody else is calling it.
     static std::unique_ptr<call> ring(const utab_entry& session, std::string_view request);
+    // Who is calling the session; empty for nobody. One caller at a time has its line.
+    static std::string caller_of(const utab_entry& session);
     // Accepts the call that waits for this program's parent; null when there is none.
     static std::unique_ptr<call> answer();
 

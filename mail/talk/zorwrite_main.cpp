@@ -138,11 +138,15 @@ static void call_a_user() {
     show_title("Conversation");
     const std::string user = get_full_name(ask("User to talk to:", utab_user_bytes));
     bool is_there = false;
+    std::string other_caller;
     for (const utab_entry& session : other_terminal_sessions()) {
         if (session.user != user.substr(0, utab_user_bytes) || !calls.empty()) continue;
         is_there = true;
         if (auto made = call::ring(session, user_name)) calls.push_back(std::move(made));
+        if (calls.empty() && other_caller.empty()) other_caller = call::caller_of(session);
     }
+    if (calls.empty() && !other_caller.empty())
+        fail(user + " can't be called now: " + other_caller + " has the line");
     if (calls.empty())
         fail(user + (is_there ? " can't be called now" : " is not working at another terminal"));
     disp_text(std_win, 0, question_row + 2, 0, "Waiting for " + user + " to answer");

@@ -4,7 +4,7 @@
 
 #include <csignal>
 
-#include "display/process/conversation_queue.h"
+#include "lib/site/conversation_queue.h"
 #include "tests/mail/mail_site.h"
 
 namespace {

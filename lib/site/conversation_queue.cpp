@@ -1,10 +1,11 @@
-#include "display/process/conversation_queue.h"
+#include "lib/site/conversation_queue.h"
 
 #include <sys/msg.h>
 
 #include <cstring>
 
 #include "lib/site/processes.h"
+#include "lib/site/session_table.h"
 
 namespace {
 
@@ -22,6 +23,13 @@ key_t conversation_key(pid_t called) {
 
 int conversation_queue(pid_t called) {
     return msgget(conversation_key(called), 0);
+}
+
+pid_t live_caller(int queue, pid_t called) {
+    msqid_ds state{};
+    const bool is_live =
+        msgctl(queue, IPC_STAT, &state) == 0 && state.msg_lspid != called && process_exists(state.msg_lspid);
+    return is_live ? state.msg_lspid : 0;
 }
 
 std::string conversation_caller(int queue, const std::string& given_name) {

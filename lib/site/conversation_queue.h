@@ -22,6 +22,9 @@ constexpr std::size_t longest_conv_text = 85;
 key_t conversation_key(pid_t called);
 int conversation_queue(pid_t called);  // -1 when there is none
 
+// The process that is calling this one; 0 when the queue is one that a killed caller has left behind.
+pid_t live_caller(int queue, pid_t called);
+
 // Who is calling: the user who has made the queue, whatever name he gives. The super-user may call for
 // others.
 std::string conversation_caller(int queue, const std::string& given_name);
