@@ -1,10 +1,14 @@
 // xsltpage -Q -IN report.xml [-XSL stylesheet] -OUT page.html
+// xsltpage -Q -XSL stylesheet -OUT harmless.xsl
 //
 // Makes an XML report into an HTML page of pure ASCII, by xsltproc. Without -XSL the document names its
 // stylesheet. Reports and stylesheets come from sites and other users, so they may neither reach the network,
-// nor write files, nor take texts from files that the user of this program can read. After a failure an
-// earlier page stays.
+// nor write files, nor take texts from files that the user of this program can read, nor put into his page
+// what runs there (shared_page.xsl). After a failure an earlier page stays.
+//
+// Without a report it gives the stylesheet as it may be used on another machine.
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -33,6 +37,7 @@
 #include "reports/convert/html_characters.h"
 #include "reports/convert/reading_limits.h"
 #include "reports/convert/xml_prolog.h"
+#include "spool/xml/stylesheet_parts.h"
 #include "spool/xml/stylesheets.h"
 #include "spool/xml/xml_text.h"
 
@@ -55,7 +60,7 @@ static bool read_options(int argc, char** argv, options& given) {
         if (!value || ++at == argc) return false;
         *value = argv[at];
     }
-    return !given.report.empty() && !given.page.empty();
+    return !(given.report.empty() && given.stylesheet.empty()) && !given.page.empty();
 }
 
 static int complain(const char* what, const std::string& name) {
@@ -101,6 +106,12 @@ static std::string stylesheet_of(const std::string& report, std::string_view add
     return path;
 }
 
+// The stylesheet that makes others' harmless.
+static std::string harmless_maker() {
+    get_talven();
+    return talvenbin + "shared_page.xsl";
+}
+
 // A stylesheet can be made to work for ever, and whoever prints a colleague's report would wait for it.
 static void limit_time() {
     constexpr rlim_t longest = 60;  // seconds of the processor: for a hundred thousand pages
@@ -113,8 +124,8 @@ static void limit_time() {
 static void limit_reading(const std::string& report, const std::string& stylesheet) {
     std::vector<std::string> readable = shared_files_beside(
         {report, stylesheet, "custom_xsl/.", report.substr(0, report.rfind('/') + 1) + "custom_xsl/."});
-    readable.insert(readable.end(), {report, stylesheet});
     get_talven();
+    readable.insert(readable.end(), {report, stylesheet, harmless_maker()});
     for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'})
         if (place.size() > 1) readable.push_back(place + "custom_xsl");
     limit_reading_to(readable);
@@ -181,46 +192,71 @@ static void tell_of_long_wait(const std::string& report) {
     alarm(long_wait);
 }
 
+// Hands on what the processor makes of the report, or of the stylesheet itself, by the last words of its
+// command. False after a message.
+static bool run(const options& given, const char* kind, const std::vector<std::string>& words,
+                const block_taker& take) {
+    std::vector<std::string> command = {"/proc/self/exe", kind,        given.report,
+                                        given.stylesheet, "xsltproc",  "--nonet",
+                                        "--novalid",      "--nowrite", "--nomkdir"};
+    command.insert(command.end(), words.begin(), words.end());
+    child_errors errors;
+    piped_child processor(command, piped_child::from_output);
+    errors.child_has_started();
+    if (!processor) return complain("run", command[0]) == 0;
+
+    bool any = false;
+    const bool taken = read_blocks(processor.output(), [&](std::string_view block) {
+        any = true;
+        return take(block);
+    });
+    if (!taken) return complain("write", given.page) == 0;
+    const int status = processor.wait();
+    errors.print();
+    if (status == 0 && any) return true;
+    const bool took_too_long = WIFSIGNALED(status) && WTERMSIG(status) == SIGXCPU;
+    std::fprintf(stderr, "xsltpage: no page could be made of '%s'%s\n",
+                 (given.report.empty() ? given.stylesheet : given.report).c_str(),
+                 took_too_long ? ": its stylesheet needs too much time" : "");
+    return false;
+}
+
+// The stylesheet without what could harm those who open its pages.
+static bool make_harmless(const options& given, const std::string& place, const block_taker& take) {
+    return run(
+        given, others_run,
+        {"--stringparam", "script", toggle_function(), "--stringparam", "images", image_address(""),
+         "--stringparam", "place", place, file_address(harmless_maker()), file_address(given.stylesheet)},
+        take);
+}
+
 static int transform(options given, named_output& page) {
+    const auto write = [&](std::string_view block) { return write_all(page.descriptor(), block); };
+    const auto finish = [&] { return page.finish() ? 0 : complain("write", given.page); };
+    if (given.report.empty())
+        return prolog_of(given.stylesheet) && make_harmless(given, "", write) ? finish() : 1;
+
     const std::optional<xml_prolog> report = prolog_of(given.report);
     if (!report) return 1;
     if (given.stylesheet.empty()) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
     if (!prolog_of(given.stylesheet)) return 1;
-
-    const bool is_own = is_users_own_work(given.report) && is_users_own_work(given.stylesheet) &&
-                        !file_contents(given.stylesheet).value_or("").ends_with(others_work_mark);
-    const std::vector<std::string> command = {"/proc/self/exe",
-                                              is_own ? own_run : others_run,
-                                              given.report,
-                                              given.stylesheet,
-                                              "xsltproc",
-                                              "--nonet",
-                                              "--novalid",
-                                              "--nowrite",
-                                              "--nomkdir",
-                                              file_address(given.stylesheet),
-                                              file_address(given.report)};
-    child_errors errors;
-    piped_child processor(command, piped_child::from_output);
-    errors.child_has_started();
-    if (!processor) return complain("run", command[0]);
     tell_of_long_wait(given.report);
 
+    std::string stylesheet = trusted_stylesheet(given.stylesheet);
+    const bool is_own = stylesheet == given.stylesheet && is_users_own_work(given.report);
+    const file_descriptor harmless(stylesheet.empty() ? memfd_create("stylesheet", 0) : -1);
+    if (stylesheet.empty()) {
+        const auto keep = [&](std::string_view block) { return write_all(harmless.get(), block); };
+        if (!make_harmless(given, file_address(given.stylesheet), keep)) return 1;
+        stylesheet = "/proc/self/fd/" + std::to_string(harmless.get());
+    }
     ascii_html ascii;
-    bool any = false;
-    const auto copy = [&](std::string_view block) {
-        return any = write_all(page.descriptor(), ascii.take(block));
-    };
-    if (!read_blocks(processor.output(), copy) || !write_all(page.descriptor(), ascii.finish()))
-        return complain("write", given.page);
-    const int status = processor.wait();
+    const bool made =
+        run(given, is_own ? own_run : others_run, {file_address(stylesheet), file_address(given.report)},
+            [&](std::string_view block) { return write(ascii.take(block)); });
     alarm(0);
-    errors.print();
-    if (status == 0 && any) return page.finish() ? 0 : complain("write", given.page);
-    const bool took_too_long = WIFSIGNALED(status) && WTERMSIG(status) == SIGXCPU;
-    std::fprintf(stderr, "xsltpage: no page could be made of '%s'%s\n", given.report.c_str(),
-                 took_too_long ? ": its stylesheet needs too much time" : "");
-    return 1;
+    if (!made) return 1;
+    return write(ascii.finish()) ? finish() : complain("write", given.page);
 }
 
 int main(int argc, char** argv) {
@@ -230,10 +266,14 @@ int main(int argc, char** argv) {
         return run_processor(argv[1], argv + 2, argv + 4);
     options given;
     if (!read_options(argc, argv, given)) {
-        std::fputs("Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n", stderr);
+        std::fputs(
+            "Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n"
+            "       xsltpage -Q -XSL xsl-file -OUT xsl-file\n",
+            stderr);
         return 1;
     }
-    const narrower_mask mask(mode_of_copy(given.report, given.page));
+    const narrower_mask mask(
+        mode_of_copy(given.report.empty() ? given.stylesheet : given.report, given.page));
     named_output page;
     return page.open(given.page) ? transform(given, page) : complain("create", given.page);
 }

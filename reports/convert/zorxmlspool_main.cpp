@@ -18,6 +18,7 @@
 #include "lib/terminal_text.h"
 #include "lib/text.h"
 #include "reports/convert/print_server_link.h"
+#include "spool/xml/stylesheets.h"
 
 namespace {
 
@@ -103,8 +104,7 @@ static bool choose_pages(print_server_job& job, bool trace) {
     return true;
 }
 
-static file_descriptor open_file(file_pieces& file, const char* kind, bool trace) {
-    file_descriptor opened(open_rightly_named(file.name, O_RDONLY));
+static file_descriptor opened_as(const char* kind, file_descriptor opened, file_pieces& file, bool trace) {
     file.file = opened.get();
     if (!opened) std::printf("Cannot open the %s file '%s', aborting !!!\n", kind, file.name.c_str());
     if (opened && trace) std::fprintf(stderr, "Opened the file '%s'\n", file.name.c_str());
@@ -113,9 +113,11 @@ static file_descriptor open_file(file_pieces& file, const char* kind, bool trace
 
 static bool deliver(command& given) {
     print_server_job& job = given.job;
-    const file_descriptor report = open_file(job.report, "XML", given.trace);
+    const file_descriptor report = opened_as(
+        "XML", file_descriptor(open_rightly_named(job.report.name, O_RDONLY)), job.report, given.trace);
     if (!report) return false;
-    const file_descriptor stylesheet = open_file(job.stylesheet, "XSL", given.trace);
+    const file_descriptor stylesheet =
+        opened_as("XSL", open_harmless_stylesheet(job.stylesheet.name), job.stylesheet, given.trace);
     if (!stylesheet) return false;
     job.stylesheet.pieces = {{0, lseek(stylesheet.get(), 0, SEEK_END)}};
 

@@ -10,7 +10,8 @@
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 #include "lib/text.h"
-#include "spool/xml/xml_text.h"
+#include "spool/xml/document.h"
+#include "spool/xml/stylesheets.h"
 
 namespace {
 
@@ -62,24 +63,19 @@ bool send_range(int transfer, int file, file_range range) {
     return send_chunks(transfer, file, range);
 }
 
+// What a document says before its report could name another stylesheet, or be a page itself.
 bool send_document(const workstation_files& files, int file, std::int64_t length) {
-    constexpr std::string_view reference = "href=\"";
     std::string start;
     if (!read_piece(file, 0, std::min(usual_chunk - 1, length), start)) return false;
-    const file_range rest{std::ssize(start), length};
-    const std::size_t found = start.find(reference), name = found + reference.size();
-    if (const std::size_t end = found == start.npos ? found : start.find('"', name); end != start.npos) {
-        if (!send_chunk(files.xml_transfer, start.substr(0, name), false) ||
-            !send_chunk(files.xml_transfer, url_path(files.stylesheet_name), false))
-            return false;
-        start.erase(0, end);
-    }
-    return send_chunk(files.xml_transfer, start, rest.length() == 0) &&
-           send_chunks(files.xml_transfer, file, rest);
+    const std::size_t report = start.find("<report>");
+    if (report == start.npos) return false;
+    return send_chunk(files.xml_transfer, xml_start(files.stylesheet_name), false) &&
+           send_chunk(files.xml_transfer, start.substr(report), std::ssize(start) == length) &&
+           send_chunks(files.xml_transfer, file, {std::ssize(start), length});
 }
 
 bool send_stylesheet(const workstation_files& files, const std::string& path, bool again) {
-    const file_descriptor file(open_rightly_named(path, O_RDONLY));
+    const file_descriptor file = open_harmless_stylesheet(path);
     if (!file || (again && di_serv_file_trans(files.xsl_transfer, di_ft_again) < 0)) return false;
     return send_chunks(files.xsl_transfer, file.get(), {0, lseek(file.get(), 0, SEEK_END)},
                        again ? pace{1000, 1} : pace{});

@@ -41,10 +41,15 @@ static std::size_t put_info(spool_ctx& report, const std::string& name, std::str
     return place;
 }
 
+std::string xml_start(std::string_view stylesheet) {
+    return R"(<?xml version="1.0"?>)" + std::string(xml_line_end) +
+           R"(<?xml-stylesheet type="text/xsl" href=")" + url_path(stylesheet) + "\" ?>" +
+           std::string(xml_line_end);
+}
+
 static void put_head(spool_ctx& report, di_text title) {
-    const std::string path = stylesheet_path(report), stylesheet = url_path(path.substr(path.rfind('/') + 1));
-    put_line(report, R"(<?xml version="1.0"?>)");
-    put_line(report, R"(<?xml-stylesheet type="text/xsl" href=")" + stylesheet + "\" ?>");
+    const std::string path = stylesheet_path(report);
+    report.out_buf += xml_start(std::string_view(path).substr(path.rfind('/') + 1));
     put_line(report, "<report>");
     put_line(report, "<report_info>");
     report.head.page_count = put_info(report, "page_count", std::string(count_digits, '0'));

@@ -11,6 +11,8 @@
 
 #include "spool/spool.h"
 
+// What stands before the report: the file name of its stylesheet.
+std::string xml_start(std::string_view stylesheet);
 int begin_xml(spool_ctx& report, di_text title);
 void put_sf_xml_line(spool_ctx& report);  // leaves its element open
 void close_xml_line(spool_ctx& report);

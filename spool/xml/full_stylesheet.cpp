@@ -9,28 +9,29 @@
 #include "spool/xml/stylesheets.h"
 #include "spool/xml/xml_text.h"
 
+constexpr char open_icon[] = "open.gif", close_icon[] = "close.gif";
+
 // The width of so many characters.
 static std::string ex_units(int columns) {
     const long long tenths = columns * 12LL;
     return text_format("%lld.%lldex", tenths / 10, tenths % 10);
 }
 
-static std::string icon_address(const char* name) {
+std::string image_address(const std::string& file) {
     get_talven();
     std::string site = environment_text("ZORXMLWEB");
     if (site.empty()) site = "file://" + talvendir;
     if (site.ends_with('/')) site.pop_back();
-    return site + "/images/" + name + ".gif";
+    return site + "/images/" + file;
 }
 
-static std::string toggle_script() {
+std::string toggle_function() {
     const auto turn = [](const std::string& display, const char* icon) {
         return "    {row_id.style.display = \"" + display + "\"; image_id.src = \"" +
-               xml_text(icon_address(icon)) + "\" }\n";
+               xml_text(image_address(icon)) + "\" }\n";
     };
-    return " <!-- Script to open/close drill down blocks -->\n <script>\n"
-           "  function ToggleView (row_id, image_id)\n   {\n   if (row_id.style.display == \"block\")\n" +
-           turn("none", "open") + "   else\n" + turn("block", "close") + "   }\n </script>\n";
+    return "  function ToggleView (row_id, image_id)\n   {\n   if (row_id.style.display == \"block\")\n" +
+           turn("none", open_icon) + "   else\n" + turn("block", close_icon) + "   }\n";
 }
 
 static std::string colour_style(const xml_colours& colours) {
@@ -92,8 +93,8 @@ static bool open_block(section_template& to) {
 
 static void gen_xsl_toggle(section_template& to, const child_group& group) {
     to.out += " <xsl:if test=\"" + group.paths + "\">\n <div style=\"left: 0; position: absolute\">\n";
-    to.out += "  <strong><img src=\"" + xsl_attribute(icon_address(group.starts_closed ? "open" : "close")) +
-              "\">\n";
+    to.out += "  <strong><img src=\"" +
+              xsl_attribute(image_address(group.starts_closed ? open_icon : close_icon)) + "\">\n";
     to.out += "   <xsl:attribute name=\"id\">" + to.block_id('I') + "</xsl:attribute>\n";
     to.out += "   <xsl:attribute name=\"onclick\">ToggleView(" + to.block_id('S') + ',' + to.block_id('I') +
               ")</xsl:attribute>\n";
@@ -157,7 +158,9 @@ static std::string gen_xsl_section(spool_ctx& report, const xml_section& section
 int xml_gen_xsl(spool_ctx& report) {
     if (report.flags & sf_custom_stylesheet) return 0;
     const char* const rule = " <CENTER><HR/></CENTER>\n";
-    std::string out = stylesheet_start(gen_xml_style(report) + toggle_script());
+    std::string out = stylesheet_start(gen_xml_style(report) +
+                                       " <!-- Script to open/close drill down blocks -->\n <script>\n" +
+                                       toggle_function() + " </script>\n");
     out += "<!-- Suppress all undefined sections -->\n" + xsl_template("/report/*", "");
     out += "<!-- Process a page break -->\n" + xsl_template("/report/page", rule);
     out += "<!-- Process a soft (auto generated) page break -->\n" + xsl_template("/report/soft_page", rule);

@@ -1,14 +1,18 @@
 // Stylesheets as files: the report's own, and those that a site keeps.
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <optional>
 
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
 #include "lib/open_to_others.h"
+#include "lib/piped_child.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
@@ -74,6 +78,38 @@ void find_custom_xsl(spool_ctx& report, std::string_view name) {
     fill_and_close(report, file, *text);
 }
 
+static bool is_sites_own(const std::string& path, std::string_view text) {
+    std::error_code error;
+    return std::filesystem::file_size(path, error) == text.size() && is_users_own_work(path) &&
+           file_contents(path) == text;
+}
+
+std::string trusted_stylesheet(const std::string& path) {
+    const std::string text = file_contents(path).value_or("");
+    if (is_users_own_work(path) && text.find(others_work_mark) == text.npos) return path;
+    get_talven();
+    std::error_code error;
+    for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'}) {
+        if (place.size() < 2) continue;
+        for (std::filesystem::directory_iterator file(place + "custom_xsl", error), end;
+             !error && file != end; file.increment(error))
+            if (is_sites_own(file->path(), text)) return file->path();
+    }
+    return {};
+}
+
+file_descriptor open_harmless_stylesheet(const std::string& path) {
+    if (const std::string trusted = trusted_stylesheet(path); !trusted.empty())
+        return file_descriptor(open_rightly_named(trusted, O_RDONLY));
+    file_descriptor harmless(memfd_create("stylesheet", MFD_CLOEXEC));
+    piped_child maker({talvenbin + "xsltpage", "-Q", "-XSL", path, "-OUT", "/dev/stdout"},
+                      piped_child::from_output);
+    const bool is_whole = maker && harmless && read_blocks(maker.output(), [&](std::string_view block) {
+                              return write_all(harmless.get(), block);
+                          });
+    return maker.wait() == 0 && is_whole ? std::move(harmless) : file_descriptor();
+}
+
 std::string sf_insert_css(const spool_ctx& report, std::string_view name) {
     const std::string path = find_custom(report, name, "css", last_resort::application);
     const std::optional<std::string> rules = path.empty() ? std::nullopt : file_contents(path);
@@ -86,5 +122,6 @@ std::string sf_insert_css(const spool_ctx& report, std::string_view name) {
         if (as_it_is) block += c;
         rest.remove_prefix(as_it_is ? 1 : map_xml_char(block, rest));
     }
+    if (!is_users_own_work(path)) block += others_work_mark;
     return block + " </style>\n";
 }

@@ -11,6 +11,10 @@ std::string gen_xml_style(const spool_ctx& report);
 // The style block with the site's rules of that name; empty when it has none.
 std::string sf_insert_css(const spool_ctx& report, std::string_view name);
 
+// The only script of pages: it opens and closes a block. shared_page.xsl puts it into others' pages, too.
+std::string toggle_function();
+std::string image_address(const std::string& file);  // of the installation's, for browsers
+
 std::string css_colour(std::uint32_t colour);  // of 15-bit RGB
 std::string header_foreground();               // the site's, not yet escaped
 std::string header_background();

@@ -362,6 +362,9 @@ TEST_F(print_screens, an_ordinary_user_manages_the_reports_of_a_file_server) {
 
 TEST_F(print_screens, a_workstation_gets_the_pages_of_an_xml_report_and_a_file) {
     const std::string ledger = xml_report();
+    // A colleague has had a say in it.
+    run(R"(cd reports; chmod 777 .; sed -i "1a<?xml-stylesheet type='text/xsl' href='http://b/'?>" *.xml
+        sed -i 's|<body|<script>steal()</script>&|' *.xsl)");
     for (const auto& [version, pages_at_start] : {std::pair("6.5V8F", 0), {"4.0V", 3}}) {
         scripted_client user(command({ledger}), {.version = version});
         const auto viewer_call = [&](int function) {
@@ -375,6 +378,10 @@ TEST_F(print_screens, a_workstation_gets_the_pages_of_an_xml_report_and_a_file) 
         EXPECT_EQ(viewer_call(2)['A'], 3);
         const std::string start = user.transfers[viewer_call(1)['I']].data;
         EXPECT_TRUE(start.find("sheet-1") != start.npos && start.find("sheet-2") == start.npos) << start;
+        const std::string stylesheet = user.transfers[viewer_call(1)['I'] + 1].data;
+        EXPECT_HOLDS(stylesheet, "<xsl:template match=\"/report/detail\">");
+        EXPECT_EQ(start.find("http://b"), start.npos);
+        EXPECT_EQ(stylesheet.find("steal"), stylesheet.npos);
         user.reply("r" + std::to_string(0x7FFF0002) + "S;find=next,text=sheet-3");
         user.request();
         EXPECT_HOLDS(user.transfers[viewer_call(5)['T']].data, "sheet-3");

@@ -214,6 +214,45 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
               "refused\n");
 }
 
+// What a stylesheet of others makes of <r a="x">7&lt;b></r> in a page of the user's.
+TEST_F(converters, xsltpage_takes_from_others_what_a_page_shows_and_nothing_that_it_does) {
+    write_file("r.xml", "<r a='x)'>7&lt;b><script>z</script></r>");
+    const std::pair<std::string, std::string> cases[] = {
+        {"<TABLE border='1'><tr><td class='{r/@a}'>a</td></tr></TABLE>",
+         "<TABLE border=\"1\"><tr><td class=\"x)\">a</td></tr></TABLE>"},
+        {"<p style='color: rgb(1,2,3)'>a</p>", "<p style=\"color: rgb(1,2,3)\">a</p>"},
+        {"<p style='background: url(a)'>a</p>", "<p style=\"background: url a)\">a</p>"},
+        {"<p style='{r}'>a</p>", "<p>a</p>"},
+        {"<style>p { x: U\\rl(a); y: expression(a) } &lt;/style></style>",
+         "<style>p { x: U rl a); y: expression a) }  /style></style>"},
+        {"<style>@im<!-- -->PORT 'a';</style>", "<style></style>"},
+        {"<a href='http://b/'>a</a>", "<a href=\"http://b/\">a</a>"},
+        {"<a href='http://b/{r/@a}'>a</a>", "<a>a</a>"},
+        {"<a href=' javascript:b'>a</a>", "<a>a</a>"},
+        {"<a><xsl:attribute name='href'>talven:<xsl:value-of select='r/@a'/></xsl:attribute>a</a>",
+         "<a href=\"talven:x)\">a</a>"},
+        {"<a><xsl:attribute name='href'><xsl:text/>java<xsl:text>script:b</xsl:text></xsl:attribute>a</a>",
+         "<a>a</a>"},
+        {"<a><xsl:attribute name='{concat(\"on\", \"load\")}'>b</xsl:attribute>a</a>", "<a>a</a>"},
+        {"<img src='a.gif'/><img src='//b/a.gif'/><img src='\\\\b\\a'/><img src='http:b'/>",
+         "<img src=\"a.gif\"><img><img><img>"},
+        {"<form action='b'><input name='c'/>a</form><iframe src='b'/><base href='b'/>", "a"},
+        {"<svg xmlns='http://www.w3.org/2000/svg' onload='b'><title>a</title></svg>", "<title>a</title>"},
+        {"<xsl:element name='{concat(\"scr\", \"ipt\")}'>a</xsl:element>", "a"},
+        {"<xsl:copy-of select='r/script'/><xsl:for-each "
+         "select='r/script'><xsl:copy>a</xsl:copy></xsl:for-each>",
+         "za"},
+        {"<xsl:value-of select='r/text()' disable-output-escaping='yes'/>", "7&lt;b&gt;"},
+        {"<xsl:comment>&gt;&lt;script>b&lt;/script></xsl:comment>a", "a"},
+    };
+    for (const auto& [given, shown] : cases) {
+        write_file("r.xsl", stylesheet(given));
+        EXPECT_EQ(run("chmod 666 r.xsl; xsltpage -Q -IN r.xml -XSL r.xsl -OUT page && cat page"),
+                  shown + '\n')
+            << given;
+    }
+}
+
 TEST_F(converters, pagetext_leaves_no_half_text) {
     run("seq -f '<br>%g<br>' 9999 > page; sed -i '1i<body>' page; echo old > old; ln -s old text; chmod 600 "
         "old");
