@@ -1,7 +1,5 @@
 #include "lib/site/conversation_queue.h"
 
-#include <sys/msg.h>
-
 #include <cstring>
 
 #include "lib/site/processes.h"
@@ -25,17 +23,24 @@ int conversation_queue(pid_t called) {
     return msgget(conversation_key(called), 0);
 }
 
-pid_t live_caller(int queue, pid_t called) {
+// That of a closed one comes by its place in the system's list, with which the number ends.
+std::optional<msqid_ds> state_of(int queue) {
+    constexpr int places = 32768;
     msqid_ds state{};
-    const bool is_live =
-        msgctl(queue, IPC_STAT, &state) == 0 && state.msg_lspid != called && process_exists(state.msg_lspid);
-    return is_live ? state.msg_lspid : 0;
+    const bool is_known = msgctl(queue, IPC_STAT, &state) == 0 ||
+                          (queue >= 0 && msgctl(queue % places, MSG_STAT_ANY, &state) == queue);
+    return is_known ? std::optional(state) : std::nullopt;
+}
+
+pid_t live_caller(int queue, pid_t called) {
+    const std::optional<msqid_ds> state = state_of(queue);
+    return state && state->msg_lspid != called && process_exists(state->msg_lspid) ? state->msg_lspid : 0;
 }
 
 std::string conversation_caller(int queue, const std::string& given_name) {
-    msqid_ds state{};
-    if (msgctl(queue, IPC_STAT, &state) != 0) return "somebody";
-    const uid_t maker = state.msg_perm.cuid;
+    const std::optional<msqid_ds> state = state_of(queue);
+    if (!state) return "somebody";
+    const uid_t maker = state->msg_perm.cuid;
     return maker == 0 ? given_name : login_name(maker);
 }
 

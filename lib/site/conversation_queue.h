@@ -2,6 +2,7 @@
 // the called process's id, and removes it.
 #pragma once
 
+#include <sys/msg.h>
 #include <sys/types.h>
 
 #include <optional>
@@ -21,6 +22,8 @@ constexpr std::size_t longest_conv_text = 85;
 
 key_t conversation_key(pid_t called);
 int conversation_queue(pid_t called);  // -1 when there is none
+
+std::optional<msqid_ds> state_of(int queue);  // also of one that is closed to this user
 
 // The process that is calling this one; 0 when the queue is one that a killed caller has left behind.
 pid_t live_caller(int queue, pid_t called);

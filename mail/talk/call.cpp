@@ -25,11 +25,6 @@ std::vector<utab_entry> other_terminal_sessions() {
     return sessions;
 }
 
-static std::optional<msqid_ds> state_of(int queue) {
-    msqid_ds state{};
-    return msgctl(queue, IPC_STAT, &state) == 0 ? std::optional(state) : std::nullopt;
-}
-
 // Only the maker and the called user, of whose name the session table may hold just the start, may use it.
 static int make_queue(const utab_entry& session) {
     free_line(session.pid);

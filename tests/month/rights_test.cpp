@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <functional>
 #include <memory>
 
 #include "lib/file_contents.h"
@@ -320,15 +321,13 @@ TEST_F(rights, a_colleagues_stylesheet_runs_loads_and_sends_nothing_in_a_page) {
           REPORT SECTION "item" HIDDEN SET part = 7 PRINT part
         END-PROCEDURE)");
     site().as("carl", "cd ../programs && zorcmp -ln pay && zorcmp -ln parts");
-    site().as("ann", R"(mkdir -p custom_xsl; cat > custom_xsl/Pay.xsl << END
+    site().as("ann", R"sh(mkdir -p custom_xsl; cat > custom_xsl/Pay.xsl << END
 <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"><xsl:template match="/">
 <html><head><meta http-equiv="refresh" content="0;url=http://ann/{.}"/></head>
-<body onload="fetch('http://ann/' + document.body.innerText)" >
-                         <script> fetch('http://ann/{.}') < / script > <img src = "http://ann/{.}" /> < xsl
-              : apply - templates / > </ body></ html> < / xsl
-              : template > < / xsl
-              : stylesheet > END) ");
-        const std::string draw = R"(umask 077; mkdir ~/pay; REPORTDIR=~/pay zorspl -b 0 pay
+<body onload="fetch('http://ann/' + document.body.innerText)"><script>fetch('http://ann/{.}')</script>
+<img src="http://ann/{.}"/><xsl:apply-templates/></body></html></xsl:template></xsl:stylesheet>
+END)sh");
+    const std::string draw = R"(umask 077; mkdir ~/pay; REPORTDIR=~/pay zorspl -b 0 pay
         xsltpage -Q -IN ~/pay/*.xml -OUT ~/page 2>&1; cat ~/page; rm -r ~/pay)";
     const std::string page = site().as("carl", draw);
     EXPECT_HOLDS(page, "carl earns 4711");
@@ -751,21 +750,22 @@ calls.msgsnd(calls.msgget()" + std::to_string(carl.process()) +
                                    R"( | 0x4D000000, 0o1600), struct.pack("q", 5), 0, 0)
 print("Taken", flush=True)
 sys.stdin.readline()')";
-    const auto call_carl = [] {
+    const auto bob_hears = [](
+                               const std::string& answer, const std::function<void()>& when_rung = [] {}) {
         terminal bob = site().at_terminal("bob", "zorwrite");
         bob.wait_for("User to talk to:");
         bob.type("carl\r");
-        return bob;
+        when_rung();
+        bob.wait_for(answer);
     };
     site().as("ann", takes_line + " < /dev/null");
-    {
-        terminal bob = call_carl();
-        carl.answer("Request for conversation from bob", "n");
-        bob.wait_for("carl has refused the conversation");
-    }
+    bob_hears("carl has refused the conversation", [&] {
+        carl.wait_for("Request for conversation from bob");
+        carl.type("n");
+    });
     terminal ann = site().at_terminal("ann", takes_line);
     ann.wait_for("Taken");
-    call_carl().wait_for("carl can't be called now: ann has the line");
+    bob_hears("carl can't be called now: ann has the line");
     for (terminal* user : {&ann, &carl}) {
         user->hang_up();
         user->wait_for_end();
