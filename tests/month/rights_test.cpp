@@ -336,6 +336,7 @@ END)sh");
         echo 'text { color: red; background: url(http://ann/) }' > custom_css/Pay.css)");
     EXPECT_HOLDS(site().as("carl", draw), "color: red; background: url http://ann/)");
 
+    site().run("rm -f reports/*");
     site().as("ann",
               "zorspl -b 0 parts; cd reports; sed -i 's/tag=\"/&);steal(/; s/ToggleView/steal/' *.x?l");
     const std::string drawn = site().as("carl", "xsltpage -Q -IN reports/*.xml -OUT ~/page 2>&1; cat ~/page");
