@@ -49,6 +49,13 @@ std::size_t character_bytes(std::string_view text) {
     return length;
 }
 
+std::string completed_letters(utf8_reader& reader, char byte) {
+    if (_multi_byte_data != 'M') return {byte};
+    std::string letters;
+    for (const char32_t code : reader.take(byte)) append_utf8(letters, code);
+    return letters;
+}
+
 // The start of a text that has room, and its columns.
 static std::pair<std::string_view, std::size_t> measured(std::string_view text, std::size_t most) {
     if (_multi_byte_data != 'M') {
@@ -73,6 +80,11 @@ int text_columns(std::string_view text) {
 
 std::string_view text_in_columns(std::string_view text, std::size_t columns) {
     return measured(text, columns).first;
+}
+
+std::string_view end_in_columns(std::string_view text, std::size_t columns) {
+    while (static_cast<std::size_t>(text_columns(text)) > columns) text.remove_prefix(character_bytes(text));
+    return text;
 }
 
 std::string fitted_columns(std::string_view text, std::size_t columns) {

@@ -96,9 +96,8 @@ std::string_view whole_characters(std::string_view text, std::size_t size) {
 
 // --- Lines of columns ---
 
-// No letter begins so. A wide letter's second column has no bytes; what gives a column back that a mark has
-// not taken has two blanks.
-constexpr column_letter no_bytes = 0x80000000, two_blanks = U' ' << 8 | U' ';
+// What gives a column back that a mark has not taken.
+constexpr column_letter two_blanks = U' ' << 8 | U' ';
 
 // Takes the first letter, with the marks behind it that have room; gives its columns.
 static int take_letter(std::string_view& text, column_letter& letter) {

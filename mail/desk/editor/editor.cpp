@@ -43,7 +43,7 @@ text_buffer start_forward(const mail_msg& original) {
 static void refresh_editor_screen(WINDOW* window, const text_buffer& buffer, int top) {
     const mail_screen_line none;
     for (int row = 0; row < text_rows; row++) {
-        std::string text = (top + row < buffer.size() ? buffer.lines[top + row] : none).text;
+        std::string text = text_in((top + row < buffer.size() ? buffer.lines[top + row] : none).text);
         std::ranges::replace_if(
             text, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
         std::vector<cell> cells = cells_of(text);
@@ -57,8 +57,29 @@ static void show_insert_mode(WINDOW* window, bool on) {
     wsdisplay(window, on ? A_REVERSE : 0, 1, 50, on ? "Insert" : "", 6);
 }
 
+namespace {
+
+struct typing {
+    utf8_reader reader{};
+    bool in_word = false;  // the letter before was no blank, and no other key came behind it
+
+    bool take(text_buffer& buffer, int key);
+};
+
+}  // namespace
+
+bool typing::take(text_buffer& buffer, int key) {
+    const std::string letter = completed_letters(reader, static_cast<char>(key));
+    if (letter.empty()) return true;  // its other bytes follow
+    const bool had_room = buffer.type(letter, in_word);
+    in_word = letter != " ";
+    return had_room;
+}
+
 // False for a key that can't be used here.
-static bool act_on_key(text_buffer& buffer, int key, int last_chr) {
+static bool act_on_key(text_buffer& buffer, int key, typing& typed) {
+    if (key >= ' ') return typed.take(buffer, key);
+    typed = {};
     switch (key) {
         case key_enter: buffer.enter(); break;
         case key_right:
@@ -71,7 +92,7 @@ static bool act_on_key(text_buffer& buffer, int key, int last_chr) {
         case key_insert: buffer.insert_mode = !buffer.insert_mode; break;
         case key_delete: buffer.delete_character(); break;
         case key_backspace: buffer.backspace(); break;
-        default: return key >= ' ' && buffer.type(static_cast<char>(key), last_chr > ' ');
+        default: return false;
     }
     return true;
 }
@@ -80,18 +101,16 @@ static void edit_on_screen(WINDOW* window, text_buffer& buffer, int top) {
     show_insert_mode(window, buffer.insert_mode);
     wdisplay(window, 0, hint_row, 1, "Press Home/Cancel to send.");
     info_str("Arrow, DEL char and INS char keys can be used.");
-    for (int last_chr = 0;;) {
+    for (typing typed;;) {
         top = std::clamp(top, buffer.row - text_rows + 1, buffer.row);
         refresh_editor_screen(window, buffer, top);
-        const std::string_view before_cursor =
-            std::string_view(buffer.lines[buffer.row].text).substr(0, buffer.col);
-        wmove(window, first_row - 1 + buffer.row - top, text_columns(before_cursor));
+        const std::span<const column_letter> line = buffer.lines[buffer.row].text;
+        wmove(window, first_row - 1 + buffer.row - top, text_columns(text_in(line.first(buffer.col))));
         wrefresh(window);
         const int key = get_char_all(window);
         if (key == key_escape) return;
-        if (!act_on_key(buffer, key, last_chr)) beep();
+        if (!act_on_key(buffer, key, typed)) beep();
         if (key == key_insert) show_insert_mode(window, buffer.insert_mode);
-        last_chr = key;
     }
 }
 

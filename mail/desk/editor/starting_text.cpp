@@ -20,21 +20,23 @@ enum class line_style { plain, continued, quoted };
 }  // namespace
 
 static void copy_line(text_buffer& buffer, mail_line line, line_style style) {
-    std::string_view rest = without_newline(line);
-    std::string lead;
+    const std::u32string letters = letters_of(without_newline(line));
+    std::u32string_view rest = letters;
+    std::u32string lead;
     do {
         if (style == line_style::quoted) {
-            if (lead.empty() && rest.starts_with(' ')) rest.remove_prefix(1);
-            lead.insert(0, ">");
+            if (lead.empty() && rest.starts_with(U' ')) rest.remove_prefix(1);
+            lead.insert(0, U">");
         }
         const std::size_t room = editor_columns - lead.size();
-        std::size_t cut = rest.size() <= room ? rest.size() : rest.rfind(' ', room);
-        if (!rest.empty() && (cut == 0 || cut == rest.npos)) cut = whole_characters(rest, room).size();
+        std::size_t cut = rest.size() <= room ? rest.size() : rest.rfind(U' ', room);
+        if (!rest.empty() && (cut == 0 || cut == rest.npos))
+            cut = std::min(rest.size(), room) - (rest.size() > room && rest[room] == no_bytes);
         buffer.lines.push_back(finished_line(lead.append(rest.substr(0, cut))));
         rest.remove_prefix(cut);
-        if (rest.starts_with(' ')) rest.remove_prefix(1);
-        lead = style == line_style::plain ? "" : "\t";
-    } while (rest.find_first_not_of(' ') != rest.npos);
+        if (rest.starts_with(U' ')) rest.remove_prefix(1);
+        lead = style == line_style::plain ? U"" : U"\t";
+    } while (rest.find_first_not_of(U' ') != rest.npos);
 }
 
 static void copy_lines(text_buffer& buffer, std::string_view text, line_style style, bool with_form_feeds) {
@@ -57,7 +59,7 @@ static text_buffer with_last_line(text_buffer buffer) {
 
 text_buffer subject_only() {
     text_buffer buffer;
-    buffer.lines = {finished_line(subject_name)};
+    buffer.lines = {finished_line(letters_of(subject_name))};
     return buffer;
 }
 
@@ -71,7 +73,7 @@ text_buffer reply_text(const mail_msg& original, quoting quoted) {
     text_buffer buffer = no_lines();
     copy_lines(buffer, reply_subject(original), line_style::continued, false);
     if (buffer.lines.empty()) buffer.insert_line(0);
-    buffer.lines.push_back(finished_line(""));
+    buffer.lines.push_back(finished_line({}));
     const std::string_view text = original.text();
     if (quoted == quoting::header_and_body) {
         copy_lines(buffer, original.separator, line_style::quoted, false);
@@ -111,7 +113,7 @@ text_buffer forward_text(const mail_msg& original, bool with_header) {
                        find_mail_field(field, "subject") ? decode_mail_words(field) : std::string(field),
                        line_style::continued, false);
     }
-    buffer.lines.push_back(finished_line(""));
+    buffer.lines.push_back(finished_line({}));
     copy_lines(buffer, body_of(original.text()), line_style::continued, false);
     return with_last_line(std::move(buffer));
 }
@@ -132,13 +134,14 @@ text_buffer edited_file_text(std::string_view text) {
 static bool make_gap_below(text_buffer& buffer) {
     const int below = buffer.row + 1;
     if (below < buffer.size() && buffer.lines[below].is_gap()) return false;
-    buffer.lines.insert(buffer.lines.begin() + below, finished_line(""));
+    buffer.lines.insert(buffer.lines.begin() + below, finished_line({}));
     return true;
 }
 
 static void place_after_subject(text_buffer& buffer) {
-    const auto subject = std::ranges::find_if(
-        buffer.lines, [](const mail_screen_line& line) { return find_mail_field(line.text, "subject"); });
+    const auto subject = std::ranges::find_if(buffer.lines, [](const mail_screen_line& line) {
+        return find_mail_field(text_in(line.text), "subject");
+    });
     if (subject == buffer.lines.end()) return;
     subject->hard_end = true;
     buffer.row = static_cast<int>(subject - buffer.lines.begin());
@@ -163,7 +166,7 @@ void place_cursor(text_buffer& buffer, edit_kind kind) {
 
 std::string text_of(const text_buffer& buffer) {
     std::string text;
-    for (const mail_screen_line& line : buffer.lines) text.append(line.trimmed()) += '\n';
+    for (const mail_screen_line& line : buffer.lines) text.append(text_in(line.trimmed())) += '\n';
     return text;
 }
 

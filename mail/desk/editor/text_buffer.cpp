@@ -3,30 +3,31 @@
 #include "mail/desk/editor/text_buffer.h"
 
 #include <algorithm>
+#include <utility>
 
 constexpr int last_column = editor_columns - 1;
 
 int mail_screen_line::length() const {
-    return static_cast<int>(text.find_last_not_of(' ') + 1);
+    return static_cast<int>(text.find_last_not_of(U' ') + 1);
 }
 
-mail_screen_line finished_line(std::string_view text) {
-    mail_screen_line line{std::string(text), true};
-    line.text.resize(editor_columns, ' ');
-    std::ranges::replace(line.text, '\0', ' ');
+mail_screen_line finished_line(std::u32string text) {
+    mail_screen_line line{std::move(text), true};
+    line.text.resize(editor_columns, U' ');
+    std::ranges::replace(line.text, U'\0', U' ');
     return line;
 }
 
 static int last_word_start(const mail_screen_line& line) {
-    return static_cast<int>(line.trimmed().rfind(' ') + 1);
+    return static_cast<int>(line.trimmed().rfind(U' ') + 1);
 }
 
 static bool is_indented(const mail_screen_line& line) {
-    return line.text[0] == ' ' || line.text[0] == '\t';
+    return line.text[0] == U' ' || line.text[0] == U'\t';
 }
 
 static bool is_one_word(const mail_screen_line& line) {
-    return line.text.find(' ') == std::string::npos;
+    return line.trimmed().find(U' ') == line.text.npos;
 }
 
 void text_buffer::insert_line(int before) {
@@ -42,11 +43,11 @@ void text_buffer::continue_paragraph(int at) {
 // The line's last word goes to the start of the next line, which exists.
 void text_buffer::wrap_word(int from, bool with_blank) {
     const int start = last_word_start(lines[from]);
-    const std::string word(lines[from].trimmed().substr(start));
+    const std::u32string word(lines[from].trimmed().substr(start));
     const int length = static_cast<int>(word.size());
     make_room(from + 1, std::min(length + with_blank, editor_columns));
     lines[from + 1].text.replace(0, length, word);
-    lines[from].text.replace(start, length, length, ' ');
+    lines[from].text.replace(start, length, length, U' ');
 }
 
 void text_buffer::make_room(int at, int width) {
@@ -54,7 +55,7 @@ void text_buffer::make_room(int at, int width) {
         if (lines[at].hard_end || at + 1 == size()) continue_paragraph(at);
         wrap_word(at, true);
     }
-    lines[at].text.insert(0, width, ' ').resize(editor_columns);
+    lines[at].text.insert(0, width, U' ').resize(editor_columns);
 }
 
 bool text_buffer::ins_a_space() {
@@ -71,29 +72,48 @@ bool text_buffer::ins_a_space() {
             col -= start;
         }
     }
-    lines[row].text.insert(col, 1, ' ').resize(editor_columns);
+    lines[row].text.insert(col, 1, U' ').resize(editor_columns);
     return true;
 }
 
 // The word that is being typed has crossed the margin: its beginning comes down to the cursor's line.
 void text_buffer::follow_word_down() {
     const mail_screen_line& above = lines[row - 1];
-    if (above.length() < editor_columns || is_one_word(above)) return;
-    col = editor_columns - last_word_start(above);
+    if (above.length() < last_column || is_one_word(above)) return;  // a wide letter leaves the last one free
+    col = above.length() - last_word_start(above);
     if (insert_mode && !is_indented(lines[row])) continue_paragraph(row - 1);
     wrap_word(row - 1, false);
 }
 
-bool text_buffer::type(char character, bool continues_word) {
+// In a line of its own where the next one parts two paragraphs.
+void text_buffer::go_on_below() {
+    if (insert_mode && row + 1 < size() && lines[row + 1].is_gap()) insert_line(row + 1);
+    col = 0;
+    down();
+}
+
+bool text_buffer::put(column_letter letter, bool continues_word) {
     if (col == 0 && row > 0 && continues_word) {
-        if (character == ' ') return true;  // the line end stands for it
+        if (letter == U' ') return true;  // the line end stands for it
         follow_word_down();
     }
     const bool had_room = !insert_mode || ins_a_space();
-    lines[row].text[col] = character;
-    if (col == last_column && insert_mode && row + 1 < size() && lines[row + 1].is_gap())
-        insert_line(row + 1);
-    right();
+    std::u32string& text = lines[row].text;
+    text[col] = letter;
+    if (col < last_column && text[col + 1] == no_bytes)
+        text[col + 1] = U' ';  // half of a wide letter is gone
+    if (++col == editor_columns) go_on_below();
+    return had_room;
+}
+
+bool text_buffer::type(std::string_view letter, bool continues_word) {
+    const std::u32string columns = letters_of(letter);
+    if (columns.size() > 1 && col == last_column) go_on_below();
+    bool had_room = true;
+    for (const column_letter column : columns) {
+        had_room = put(column, continues_word) && had_room;
+        continues_word = true;
+    }
     return had_room;
 }
 
@@ -102,7 +122,7 @@ void text_buffer::enter() {
         continue_paragraph(row);
         const int rest = editor_columns - col;
         lines[row + 1].text.replace(0, rest, lines[row].text, col);
-        lines[row].text.replace(col, rest, rest, ' ');
+        lines[row].text.replace(col, rest, rest, U' ');
     }
     lines[row].hard_end = true;
     col = 0;
@@ -110,7 +130,8 @@ void text_buffer::enter() {
 }
 
 void text_buffer::close_up() {
-    lines[row].text.erase(col, 1).push_back(' ');
+    std::u32string& text = lines[row].text;
+    text.erase(col, col < last_column && text[col + 1] == no_bytes ? 2 : 1).resize(editor_columns, U' ');
 }
 
 void text_buffer::backspace() {
@@ -134,12 +155,12 @@ void text_buffer::pull_words_up(int at) {
     for (; at + 1 < size() && !lines[at].hard_end; at++) {
         mail_screen_line &line = lines[at], &next = lines[at + 1];
         if (next.is_blank()) return;
-        const std::size_t start = next.text.find_first_not_of(' ');
-        const std::size_t end = std::min(next.text.find(' ', start), next.text.size());
+        const std::size_t start = next.text.find_first_not_of(U' ');
+        const std::size_t end = std::min(next.text.find(U' ', start), next.text.size());
         const std::size_t place = line.is_blank() ? 0 : line.length() + 1;
         if (place + end - start > editor_columns) return;
         line.text.replace(place, end - start, next.text, start, end - start);
-        next.text.erase(0, next.text.find_first_not_of(' ', end)).resize(editor_columns, ' ');
+        next.text.erase(0, next.text.find_first_not_of(U' ', end)).resize(editor_columns, U' ');
         if (insert_mode && next.is_gap()) {
             line.hard_end = true;
             lines.erase(lines.begin() + at + 1);
@@ -147,8 +168,14 @@ void text_buffer::pull_words_up(int at) {
     }
 }
 
+void text_buffer::leave_second_column() {
+    if (col > 0 && lines[row].text[col] == no_bytes) col--;
+}
+
 void text_buffer::right() {
-    if (++col < editor_columns) return;
+    const bool is_wide = col < last_column && lines[row].text[col + 1] == no_bytes;
+    col += is_wide ? 2 : 1;
+    if (col < editor_columns) return;
     col = 0;
     down();
 }
@@ -156,19 +183,23 @@ void text_buffer::right() {
 bool text_buffer::left() {
     if (col == 0 && !up()) return false;
     col = col == 0 ? last_column : col - 1;
+    leave_second_column();
     return true;
 }
 
 void text_buffer::down() {
     if (++row == size()) insert_line(row);
+    leave_second_column();
 }
 
 bool text_buffer::up() {
     if (row == 0) return false;
     row--;
+    leave_second_column();
     return true;
 }
 
 void text_buffer::move_rows(int count) {
     row = std::clamp(row + count, 0, size() - 1);
+    leave_second_column();
 }

@@ -1,24 +1,26 @@
-// The text that the mail editor works on: lines of 80 columns, a cursor, and what the keys do to them.
-// Nothing here draws.
+// The text that the mail editor works on: lines of 80 columns, a cursor, and what the keys do to them. A wide
+// letter has two columns, and the cursor never stands on the second. Nothing here draws.
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "lib/character_columns.h"
+
 inline constexpr int editor_columns = 80;
 
 struct mail_screen_line {
-    std::string text = std::string(editor_columns, ' ');  // always all columns
-    bool hard_end = false;                                // ends a paragraph: no word is pulled across it
+    std::u32string text = std::u32string(editor_columns, U' ');  // always all columns
+    bool hard_end = false;  // ends a paragraph: no word is pulled across it
 
     bool is_blank() const { return length() == 0; }
     bool is_gap() const { return hard_end && is_blank(); }  // an empty line that is meant
     int length() const;                                     // without the trailing blanks
-    std::string_view trimmed() const { return std::string_view(text).substr(0, length()); }
+    std::u32string_view trimmed() const { return std::u32string_view(text).substr(0, length()); }
 };
 
-mail_screen_line finished_line(std::string_view text);  // of at most 80 characters, with a hard end
+mail_screen_line finished_line(std::u32string text);  // of at most 80 columns, with a hard end
 
 // The cursor's line always exists. Operations that return false were refused and have changed nothing.
 class text_buffer {
@@ -27,7 +29,8 @@ class text_buffer {
     int row = 0, col = 0;
     bool insert_mode = true;
 
-    bool type(char character, bool continues_word);  // `continues_word`: the key before was no blank either
+    // One letter of the site's data. `continues_word`: the key before was no blank either.
+    bool type(std::string_view letter, bool continues_word);
     void enter();
     void delete_character();
     void backspace();
@@ -42,6 +45,9 @@ class text_buffer {
     int size() const { return static_cast<int>(lines.size()); }
 
   private:
+    bool put(column_letter letter, bool continues_word);
+    void go_on_below();
+    void leave_second_column();
     bool ins_a_space();
     void follow_word_down();
     void wrap_word(int from, bool with_blank);

@@ -5,12 +5,16 @@
 #include <algorithm>
 #include <random>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
+
 // Keys: \n Enter, \b Backspace, # Delete, < > ^ _ the arrows, ~ Insert.
 static void press(text_buffer& buffer, std::string_view keys) {
     bool in_word = false;
-    for (const char key : keys) {
+    for (; !keys.empty(); keys.remove_prefix(first_character(keys).size())) {
+        const char key = keys[0];
         const bool typed = std::string_view("\n\b#<>^_~").find(key) == std::string_view::npos;
-        if (typed) buffer.type(key, in_word);
+        if (typed) buffer.type(first_character(keys), in_word);
         if (key == '\n') buffer.enter();
         if (key == '\b') buffer.backspace();
         if (key == '#') buffer.delete_character();
@@ -25,7 +29,7 @@ static void press(text_buffer& buffer, std::string_view keys) {
 
 static std::string text_of(const text_buffer& buffer) {
     std::string text;
-    for (const mail_screen_line& line : buffer.lines) text.append(line.trimmed()) += '|';
+    for (const mail_screen_line& line : buffer.lines) text.append(text_in(line.trimmed())) += '|';
     return text;
 }
 
@@ -55,6 +59,29 @@ TEST(text_buffer, keys_wrap_split_and_join) {
     }
 }
 
+TEST(text_buffer, counts_columns_where_the_data_is_utf8) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    const std::string a76(76, 'a');
+    std::string e79;
+    for (int i = 0; i < 79; ++i) e79 += "é";
+    const std::pair<std::string, std::string> cases[] = {
+        {e79 + " on", e79 + "|on|"},
+        {a76 + " é\bó", a76 + " ó|"},
+        {a76 + " 한국", a76 + "|한국|"},
+        {a76 + "aaa日", a76 + "aaa|日|"},
+        {"日本<x", "日x本|"},
+        {"日本<<#", "本|"},
+        {"日本<<~x", "x 本|"},
+        {"ab日<<~本", "a本|"},
+        {"日\nab<^x", "x日|ab|"},
+    };
+    for (const auto& [keys, text] : cases) {
+        text_buffer buffer;
+        press(buffer, keys);
+        EXPECT_EQ(text_of(buffer), text) << keys;
+    }
+}
+
 TEST(text_buffer, inserting_anywhere_loses_no_letter) {
     std::mt19937 random(7);
     text_buffer buffer;
@@ -63,7 +90,7 @@ TEST(text_buffer, inserting_anywhere_loses_no_letter) {
         buffer.row = static_cast<int>(random() % buffer.lines.size());
         buffer.col = static_cast<int>(random() % editor_columns);
         const std::size_t length = 1 + random() % 12;
-        for (std::size_t i = 0; i < length; i++) letters += buffer.type('x', i > 0);
+        for (std::size_t i = 0; i < length; i++) letters += buffer.type("x", i > 0);
         press(buffer, random() % 9 ? " " : "\n");
     }
     const std::string text = text_of(buffer);

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "lib/ascii.h"
-#include "lib/letters.h"
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "mail/oldscreen/message_line.h"
 #include "mail/store/message/charsets.h"
@@ -156,9 +156,10 @@ class line_builder {
     void add_line(std::string_view line) {
         while (!line.empty()) {
             std::size_t length = line.size();
-            if (length > columns + 1) {
-                const std::size_t blank = line.rfind(' ', columns);
-                length = blank == line.npos || blank == 0 ? whole_characters(line, columns).size() : blank;
+            const std::size_t fitting = text_in_columns(line, columns).size();
+            if (length > fitting + 1) {
+                const std::size_t blank = line.rfind(' ', fitting);
+                length = blank == line.npos || blank == 0 ? fitting : blank;
             }
             std::string& piece = shown.lines.emplace_back(line.substr(0, length));
             std::ranges::replace_if(
