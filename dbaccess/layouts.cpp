@@ -152,6 +152,12 @@ void pad_strings(const object_layout& object, std::uint8_t* record, char from, c
     });
 }
 
+void show_range_ends(const object_layout& object, std::uint8_t* record) {
+    for_each_value(object, [&](const object_field& field, int offset) {
+        if (!is_numeric(field.desc)) show_range_end(std::span(record + offset, field.size));
+    });
+}
+
 // The quote that a value stands in, or 0. A single one opens a value only if the next one ends it: many names
 // begin with an apostrophe.
 static char opening_quote(std::string_view line) {

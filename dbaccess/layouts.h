@@ -26,17 +26,22 @@ void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view
 std::string gen_extern(const object_layout& object, const std::uint8_t* record);
 std::string gen_prn(const object_layout& object, const std::uint8_t* record);
 
+// In a line, what fills the upper end of a range is shown as on the screen.
+template <class Text>
+void show_range_end(Text&& text) {
+    if (_multi_byte_data == 'M')
+        std::ranges::replace_if(
+            text, [](auto c) { return static_cast<unsigned char>(c) == fills_range_end; }, '~');
+}
+
 // What must not stand inside a text of a line, as it would shift the values behind it: line ends, and the
-// separator where no quotes protect it. Another character takes its place. True when there was any. What
-// fills the upper end of a range is shown as on the screen.
+// separator where no quotes protect it. Another character takes its place. True when there was any.
 template <class Text>
 bool make_fit_for_line(Text&& text, char separator_or_0, char in_its_place = ' ') {
     const auto is_unfit = [&](auto c) {
         return c == '\n' || c == '\r' || (separator_or_0 && static_cast<char>(c) == separator_or_0);
     };
-    if (_multi_byte_data == 'M')
-        std::ranges::replace_if(
-            text, [](auto c) { return static_cast<unsigned char>(c) == fills_range_end; }, '~');
+    show_range_end(text);
     if (std::ranges::none_of(text, is_unfit)) return false;
     std::ranges::replace_if(text, is_unfit, in_its_place);
     return true;
@@ -46,6 +51,7 @@ inline char bare_separator(const object_layout& object) {
 }
 // Fills up the record's strings with another character than before.
 void pad_strings(const object_layout& object, std::uint8_t* record, char from, char to);
+void show_range_ends(const object_layout& object, std::uint8_t* record);
 
 // The object's keys, up to the first that only a database keeps. A layout without sound keys ends the
 // program.

@@ -324,7 +324,10 @@ static int plain_records(char letter, const io_call& call, int (*local)(const io
     std::vector<std::uint8_t> record(call.record, call.record + call.length);
     io_call inner = call;
     inner.record = record.data();
-    if (call.op == io_op::write) pad_strings(*call.object, record.data(), '\0', ' ');
+    if (call.op == io_op::write) {
+        pad_strings(*call.object, record.data(), '\0', ' ');
+        show_range_ends(*call.object, record.data());
+    }
     const int result = plain_file_call(letter, inner, local);
     if (result < 0 || call.op == io_op::write) return result;
     pad_strings(*call.object, record.data(), ' ', '\0');
