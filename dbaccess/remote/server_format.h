@@ -2,6 +2,7 @@
 // and waits for one reply to each. All numbers are big-endian.
 #pragma once
 
+#include <cerrno>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,10 @@ inline constexpr int net_named_server = 6997;    // only files whose names begin
 // The answer to a log-in is 0 or an error number, or for a user who asks for it this word and a question
 // (server_proof.h), for which he sends his proof, its length first.
 inline constexpr int net_question = 6999;
+
+// The data mode of the client's site, 'S', 'D' or 'M', stands behind the end mark of the log-in's second
+// text, where earlier servers read nothing. Another one than the server's is answered with this.
+inline constexpr int net_other_letters = EILSEQ;
 
 struct net_request_head {
     static constexpr be16_at operation{0}, handle{2};

@@ -27,6 +27,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 
 std::int16_t use_network = -1;
@@ -181,7 +182,8 @@ static int net_login(std::string_view host) {
     if (user && user_group) {
         put_login_text(message, user->pw_name);
         const bool has_key = !server_key(*user, host).empty();
-        put_login_text(message, user_group->gr_name + (has_key ? std::string(" ") + login_asks : ""));
+        const std::string asks = has_key ? std::string(" ") + login_asks : "";
+        put_login_text(message, user_group->gr_name + asks + '\0' + _multi_byte_data);
         put_login_text(message, node_and_terminal());
     }
     endpwent();
@@ -252,6 +254,7 @@ static const char* connect_slot(server_slot& slot) {
     }
     set_timeouts(slot.socket);
     errno = net_login(slot.name);
+    if (errno == net_other_letters) return "its data is in other letters";
     if (errno != 0) return "user validation";
     if (!change_directory()) return "CHDIR";
     return check_server_level(slot.name) ? nullptr : "CHECK SERVER LEVEL";

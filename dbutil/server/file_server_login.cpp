@@ -2,6 +2,7 @@
 // the process into that user.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
 #include <vector>
@@ -14,13 +15,15 @@
 #include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
+#include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
 constexpr int longest_text = 4095;
 constexpr std::size_t longest_name = 29;
 
-static std::string read_login_text() {
+// `behind`: what follows the text's end mark.
+static std::string read_login_text(std::string* behind = nullptr) {
     const int length = read_word();
     if (length < 0 || length > longest_text) {
         send_word(EINVAL);
@@ -28,7 +31,9 @@ static std::string read_login_text() {
     }
     std::string text(static_cast<std::size_t>(length), '\0');
     read_net({reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
-    return text.substr(0, text.find('\0'));
+    const std::size_t end = std::min(text.find('\0'), text.size());
+    if (behind) *behind = text.substr(std::min(end + 1, text.size()));
+    return text.substr(0, end);
 }
 
 // --- who is at the other end
@@ -78,13 +83,16 @@ static int refuse(const std::string& name, const std::string& why, int status = 
 }
 
 // The status that the client gets: 0 when he is in.
-static int log_in(const std::string& name, const std::string& group_and_proof) {
+static int log_in(const std::string& name, const std::string& group_and_proof, const std::string& data_mode) {
     const std::optional<account> user = find_account(name);
     if (!user) return refuse(name, "this machine has no such user");
     if (user->user == 0) return refuse(name, "root is never served");
     user_entry registration;
     if (get_zor_user(name, registration) != 0) return refuse(name, "he has no line in lib/zoruser");
     if (const std::string why = doubt(*user, group_and_proof); !why.empty()) return refuse(name, why);
+    if (!data_mode.empty() && data_mode[0] != _multi_byte_data)
+        return refuse(name, text_format("his machine has another data mode than '%c'", _multi_byte_data),
+                      net_other_letters);
     end_login_time();
     const std::string& directory =
         server_state.data_directory.empty() ? user->home : server_state.data_directory;
@@ -103,11 +111,12 @@ static int log_in(const std::string& name, const std::string& group_and_proof) {
 
 void validate_user() {
     const std::string name = read_login_text().substr(0, longest_name);
-    const std::string group_and_proof = read_login_text();
+    std::string data_mode;
+    const std::string group_and_proof = read_login_text(&data_mode);
     const std::string node_and_terminal = read_login_text();
     const std::size_t mark = node_and_terminal.find('!');
     if (mark != std::string::npos && mark + 1 < node_and_terminal.size()) set_utab_tty(node_and_terminal);
-    const int status = log_in(name, group_and_proof);
+    const int status = log_in(name, group_and_proof, data_mode);
     send_word(status);
     if (status != 0) tidy_up(-1);
     server_state.get_first_directory = true;

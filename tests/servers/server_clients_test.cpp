@@ -4,6 +4,7 @@
 #include "dbaccess/dictionary/dictionary_files.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "lib/site/paths.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 #include "tests/servers/clients.h"
 
@@ -39,6 +40,18 @@ TEST_F(server_clients, use_files_there_like_their_own) {
               })),
               0);
     EXPECT_TRUE(std::filesystem::exists(data / "customers.idx"));
+}
+
+TEST_F(server_clients, need_the_same_data_mode) {
+    EXPECT_EQ(client_status(start_client([] {
+                  _multi_byte_data = 'M';
+                  EXPECT_THROW(conn_server(), program_ended);
+                  EXPECT_EQ(errno, net_other_letters);
+                  return 0;
+              })),
+              0);
+    const std::string log = file_text(folder / "lib/error.log");
+    EXPECT_NE(log.find("refused: his machine has another data mode than 'S'"), log.npos) << log;
 }
 
 TEST_F(server_clients, find_the_installation_of_the_server) {
