@@ -4,6 +4,7 @@
 
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
+#include "lib/small_letters.h"
 
 TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
     const struct {
@@ -28,6 +29,14 @@ TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
             EXPECT_EQ(text_in(line), expected);
             EXPECT_EQ(text_in(letters_of(text)), text);
         }
+}
+
+TEST(letters, searches_find_either_case) {
+    for (const auto& [mode, text, lower] :
+         {std::tuple('S', "K\xD6LN \x80", "k\xF6ln \x80"), {'M', "ŻÓŁĆ Ωmega \xFF", "żółć ωmega ÿ"}}) {
+        const scoped_value<char> data(_multi_byte_data, mode);
+        EXPECT_EQ(small_letters(text), lower);
+    }
 }
 
 TEST(letters, utf8_is_known_by_its_form) {

@@ -2,8 +2,6 @@
 #include "display/widgets/menu_buttons.h"
 
 #include <climits>
-#include <clocale>
-#include <cwctype>
 
 #include "display/internal.h"
 #include "lib/ascii.h"
@@ -11,6 +9,7 @@
 #include "lib/site/message_texts.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
+#include "lib/small_letters.h"
 
 bool di_may_use(const menu_button& entry) {
     return entry.security <= security;
@@ -36,16 +35,12 @@ static std::size_t hot_key_marker(std::string_view label) {
 static std::string_view hot_letter(std::string_view label) {
     const std::size_t marker = hot_key_marker(label);
     const std::size_t at = marker != label.npos ? marker + 1 : label.find_first_not_of(' ');
-    return at == label.npos ? "" : label.substr(at, character_bytes(label.substr(at)));
+    return at == label.npos ? "" : first_character(label.substr(at));
 }
 
 // In either case, also beyond ASCII.
 static bool is_same_letter(std::string_view a, std::string_view b) {
-    static const locale_t letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    const auto lower = [](std::string_view letter) {
-        const unsigned code = first_utf8_letter(letter).code;
-        return letters ? towlower_l(code, letters) : code;
-    };
+    const auto lower = [](std::string_view letter) { return small_letter(first_utf8_letter(letter).code); };
     return !a.empty() && !b.empty() && lower(a) == lower(b);
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "lib/scoped_value.h"
+#include "lib/small_letters.h"
 #include "printmgr/actions/actions.h"
 #include "printmgr/screens/validators.h"
 #include "printmgr/settings/user_defaults.h"
@@ -88,9 +89,9 @@ void viewer::display_lines() const {
 
 // The first of these lines that holds the text, or -1.
 int viewer::find_string(int from, int to) const {
-    const std::string wanted = lower_case(search_string);
+    const std::string wanted = small_letters(search_string);
     for (int index = from; index < std::min(to, count()); ++index)
-        if (lower_case(lines[index]).find(wanted) != std::string::npos) return index;
+        if (small_letters(lines[index]).find(wanted) != std::string::npos) return index;
     return -1;
 }
 

@@ -1,7 +1,9 @@
 #include "mail/store/message/mail_text.h"
-#include "lib/ascii.h"
 
 #include <algorithm>
+
+#include "lib/ascii.h"
+#include "lib/small_letters.h"
 
 static bool same_letter(char a, char b) {
     return lower_letter(a) == lower_letter(b);
@@ -20,6 +22,7 @@ bool begins_cis(std::string_view text, std::string_view start) {
 }
 
 bool find_string(std::string_view text, std::string_view pattern) {
+    if (!is_ascii(pattern)) return small_letters(text).find(small_letters(pattern)) != text.npos;
     return pattern.empty() ||
            std::search(text.begin(), text.end(), pattern.begin(), pattern.end(), same_letter) != text.end();
 }

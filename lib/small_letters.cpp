@@ -1,0 +1,20 @@
+#include "lib/small_letters.h"
+
+#include <wctype.h>
+
+#include "lib/letters.h"
+
+unsigned small_letter(unsigned code) {
+    static const locale_t letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return letters ? towlower_l(code, letters) : code;
+}
+
+std::string small_letters(std::string_view text) {
+    std::string small;
+    while (!text.empty()) {
+        const coded_letter letter = first_data_letter(text);
+        append_data(small, small_letter(letter.code));
+        text.remove_prefix(letter.bytes);
+    }
+    return small;
+}
