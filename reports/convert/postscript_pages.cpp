@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "lib/character_columns.h"
 #include "lib/descriptor.h"
 
 constexpr double narrow_edge = 18, wide_edge = 36;  // of the paper, where printers can't print
@@ -89,6 +90,10 @@ void postscript_pages::find_position() {
 }
 
 void postscript_pages::print(unsigned code) {
+    // Fonts have neither marks that combine with letters nor wide letters: what follows keeps its column.
+    const int columns = columns_of_letter(code);
+    if (columns == 0) return;
+    if (columns == 2) print('?');
     if (requests) meet_requests();
     if (const std::string_view name = code > 0xFF ? glyph_name(code) : ""; !name.empty()) {
         end_string();

@@ -49,12 +49,13 @@ TEST_F(pclconv, texts_are_where_the_moves_put_them) {
 }
 
 TEST_F(pclconv, letters_are_those_of_the_data) {
-    for (const auto& [mode, report] : {std::pair("S", "K\xf6ln-\x80"), {"M", "Łódź-Köln-€-\xf6"}}) {
+    for (const auto& [mode, report] :
+         {std::pair("S", "K\xf6ln-\x80"), {"M", "Łódź-Köln-€-\xf6-日|e\u0301|"}}) {
         write_file("report", report);
         EXPECT_HOLDS(run("printf " + std::string(mode) +
                          " | dd of=../lib/zorctrl bs=1 seek=232 conv=notrunc 2> /dev/null; "
                          "pclconv report | gs -q -dBATCH -dNOPAUSE -sDEVICE=txtwrite -sOutputFile=- -"),
-                     *mode == 'S' ? "Köln-€" : "Łódź-Köln-€-ö");
+                     *mode == 'S' ? "Köln-€" : "Łódź-Köln-€-ö-??|e|");
     }
 }
 
