@@ -118,10 +118,10 @@ static void print_text(spool_ctx& report, const print_item& item) {
     }
     const int first = report.next_column - 1;
     if (first >= report.width) return;
-    const std::string& text = item.value.text;
-    const auto columns = report.line.subspan(first, std::min<std::size_t>(text.size(), report.width - first));
+    const auto columns =
+        report.line.subspan(first, std::min(item.value.printed_width(), report.width - first));
     const report_attr font = item.extra(rec::font) & attr_font;
-    put_letters(columns, text);
+    put_letters(columns, item.value.text);
     std::fill_n(&report.line_attr[first], columns.size(),
                 attributes_of(item) | (font ? font : report.def_attr));
     if (report.is_xml()) mark_link(report.line_link.subspan(first), columns, item.link);
@@ -168,8 +168,7 @@ void print(op_link record, op_link link) {
     if (item.flags & rec::new_line)
         skip(report.record, 0, false);
     else
-        report->next_column =
-            std::min(report->next_column + static_cast<int>(item.value.text.size()) + 1, last_column);
+        report->next_column = std::min(report->next_column + item.value.printed_width() + 1, last_column);
     if (in_own_section) xml_set_section(*report, outer);
     check_written(report);
 }

@@ -22,7 +22,10 @@ struct value_item {
 struct shown_value {
     std::string text;
     field_desc desc;
-    int size = 0;  // that a computed picture gives
+    int size = 0;   // that a computed picture gives
+    int moved = 0;  // the columns by which letters of several bytes would end too early
+
+    int printed_width() const { return static_cast<int>(text.size()) - moved; }
 };
 
 // A division by zero in the value shows '?' characters instead of ending the run.
