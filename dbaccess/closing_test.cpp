@@ -188,6 +188,17 @@ TEST_F(closing, a_file_left_inside_a_transaction_keeps_its_locks_and_few_handles
     EXPECT_EQ(nextprev(twin, get_next), -1);
 }
 
+TEST_F(closing, leaves_no_record_in_memory_locked) {
+    test_program program({"list"});
+    object_info& list = program.objects[0];
+    ASSERT_EQ(open_file_ex(list, std::nullopt, open_create | open_temporary), 0);
+    fill(list, {"0001"});
+    ASSERT_EQ(read_customer(list, "0001", get_lock), 0);
+    EXPECT_NE(list.lock_state, 0);
+    close_all_prg(program, false);
+    EXPECT_EQ(list.lock_state, 0);
+}
+
 TEST_F(closing, a_file_that_the_transaction_has_made_and_left_gives_its_descriptors) {
     test_program program({"old", "made"});
     object_info &old = program.objects[0], &made = program.objects[1];

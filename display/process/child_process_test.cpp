@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -71,6 +72,7 @@ TEST_F(children, get_the_screen_and_give_it_back) {
 
 TEST_F(children, show_their_output_page_by_page) {
     init_disp_int();
+    std::signal(SIGCHLD, SIG_IGN);  // as the program may have been started
     script = {di_key_enter, 'x', di_key_enter, di_key_enter};
     EXPECT_EQ(WEXITSTATUS(run_child({"sh", "-c", "seq 1 12; printf '%0100d' 7; exit 2"}, 6, 60, 0, 0, 0)), 2);
     EXPECT_EQ(trimmed(seen[0]), "11");

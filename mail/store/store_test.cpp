@@ -418,6 +418,20 @@ TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
     move_private_inbox();
     move_private_inbox();
     EXPECT_EQ(subjects(opened(inbox()).messages) + said, "abc");
+
+    // Who reads why it can't be moved keeps nobody from his mail.
+    put(private_inbox_path(), letter("d"));
+    const bool is_free = with_file_limit(fs::file_size(maildir) + 10, [&] {
+                             dialogue.box = [](const std::string&) {
+                                 const auto is_locked = [](const std::string& path) {
+                                     return fs::exists(path + ".lok") || fs::exists(path + ".lock");
+                                 };
+                                 _exit(is_locked(maildir) || is_locked(private_inbox_path()));
+                             };
+                             move_private_inbox();
+                             return false;
+                         }) == 0;
+    EXPECT_TRUE(is_free);
 }
 
 TEST_F(mail_store, a_backup_of_hard_links_leaves_the_users_folder_open_to_him_alone) {

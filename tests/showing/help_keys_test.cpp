@@ -4,7 +4,7 @@
 using namespace keys;
 
 const std::string items =
-    R"(OBJECT items TYPE INDEXED FILE "stock/items" RECORD shop PIC X(5) item PIC 999 END-RECORD
+    R"(OBJECT items TYPE INDEXED FILE "stock/items" RECORD shop PIC X(5) LOWER-CASE item PIC 999 END-RECORD
                              KEY shop item UNIQUE )";
 
 const std::string form = R"(
@@ -76,8 +76,8 @@ TEST(help_keys, help_shows_the_help_line_and_the_documentation_in_turn) {
         at_work.expect_whole_screen();
         press(user, help, "Which shop?");
     }
-    press(user, "rth\r", "Anything");
-    press(user, help + "x\r", "<north>");
+    press(user, "RTH\r", "Anything");
+    press(user, help + "x\r", "<north>");  // in lower case, as the dictionary has the field
 
     clerk without_dictionary(program);
     without_dictionary.user.type(help);
