@@ -78,16 +78,18 @@ TEST(calls, run_other_programs_and_commands) {
         {"CALL \"x\" RETURNING n NO-WAIT", op_call, -1},
         {"CALL 5", op_call, -1},
     };
+    const int usual_texts = [] {
+        const test_source plain(with_routines(""));
+        return ti_count();
+    }();
     for (const auto& test : cases) {
-        const int texts = ti_count();
         test_source source(with_routines(test.statement));
         EXPECT_EQ(source.good(), test.flags >= 0) << test.statement << test_messages;
         if (!source.good()) continue;
         const std::uint32_t record =
             source.table.get(find_operation(source, test.code), op_run_operands::record);
         EXPECT_EQ(source.table.get(record, run_rec::flags), test.flags) << test.statement;
-        if (test.code == op_call)
-            EXPECT_EQ(ti_count(), texts) << test.statement << ": no name or folder is to be translated";
+        EXPECT_EQ(ti_count(), usual_texts) << test.statement << ": no name or folder is to be translated";
     }
 }
 
