@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "display/internal.h"
+#include "display/text_width.h"
 #include "lib/terminal_text.h"
 
 static int line_row;    // the screen row that the open line stands for
@@ -28,5 +29,5 @@ void di_batch_text(const di_window* window, double row, double col, std::string_
     static const bool is_terminal = isatty(STDOUT_FILENO);
     const std::string shown = is_terminal ? terminal_text(text) : std::string(text);  // some of it is others'
     std::fwrite(shown.data(), 1, shown.size(), stdout);
-    line_col += static_cast<int>(text.size());
+    line_col += text_width(text);
 }

@@ -6,6 +6,7 @@
 #include "display/internal.h"
 #include "display/kept_message.h"
 #include "display/process/notices.h"
+#include "display/text_width.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
@@ -91,7 +92,7 @@ void info_str(std::string_view text) {
     } else if (di_back_end().set_message) {
         di_back_end().set_message(shown);
     } else if (_msg_win) {
-        std::string line = shown.substr(0, std::max(_msg_win->width - 1, 0));
+        std::string line(text_of_width(shown, std::max(_msg_win->width - 1, 0)));
         std::ranges::replace(line, '\n', ' ');
         disp_text(_msg_win, 0, 0, 0, line);
         disp_refresh(_msg_win);
@@ -183,7 +184,7 @@ int ackmsg() {
     int key = di_key_enter;
     if (waits) {
         const std::string label = ok_label("<ENT>");
-        const int width = std::max(static_cast<int>(label.size()), 8);
+        const int width = std::max(text_width(label), 8);
         const ok_button ok{_msg_win, acknowledge_key, ok_flags, 0, DISP_COLS - width - 1, width, label};
         key =
             wait_for_ok(ok, acknowledge_key,
@@ -212,7 +213,7 @@ int press_return(di_window* window) {
     }
     hide_screen_buttons(window);
     const std::string label = ok_label("<OK>");
-    const int width = std::max(static_cast<int>(label.size()), 8);
+    const int width = std::max(text_width(label), 8);
     const int col = std::max(std::min<int>(window->width, DISP_COLS) - width - 1, 0);
     const ok_button ok{window, press_return_key, ok_flags | di_fld_ok_button, window->height - 1, col, width,
                        label};

@@ -5,6 +5,7 @@
 #include "display/character/character.h"
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -125,4 +126,9 @@ TEST_F(character_fields, hold_a_letter_in_each_column) {
         di_curses_act_fld(add(di_text_field, 1, 0, one.width), one.text);
         EXPECT_EQ(row(1).substr(0, row(1).find('|') + 1), one.line);
     }
+    di_field* const lines = add(di_input_field, 1, 0, 8);
+    lines->height = 2;
+    di_curses_act_fld(lines, "żółć gęślą");
+    EXPECT_EQ(trimmed(row(1)), "żółć");
+    EXPECT_EQ(trimmed(row(2)), "gęślą");
 }

@@ -87,7 +87,7 @@ struct line_editor {
         return get_a_chr();
     }
 
-    std::string next_character() const { return rest.empty() ? " " : rest.substr(0, character_bytes(rest)); }
+    std::string next_character() const { return rest.empty() ? " " : std::string(first_character(rest)); }
     void drop_next() {
         if (rest.empty()) return;
         rest.erase(0, next_character().size());

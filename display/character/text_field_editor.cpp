@@ -16,7 +16,7 @@ struct text_line {
 
 }  // namespace
 
-// Cuts a text into lines of at most width - 1 characters: at newlines, else before the last blank that fits;
+// Cuts a text into lines of at most width - 1 columns: at newlines, else before the last blank that fits;
 // a word that is longer than a line is cut where the line ends. What ends a line (newline or blank) isn't
 // shown.
 static std::vector<text_line> wrap(std::string_view text, int width) {
@@ -26,12 +26,11 @@ static std::vector<text_line> wrap(std::string_view text, int width) {
     while (start < text.size()) {
         std::size_t newline = std::min(text.find('\n', start), text.size());
         std::size_t length = newline - start, next = newline + 1;
-        if (length > longest) {
-            std::size_t blank = text.rfind(' ', start + longest);
+        const std::size_t fitting = text_in_columns(text.substr(start, length), longest).size();
+        if (length > fitting) {
+            std::size_t blank = text.rfind(' ', start + fitting);
             bool has_blank = blank != std::string_view::npos && blank > start;
-            length = has_blank
-                         ? blank - start
-                         : std::max<std::size_t>(whole_characters(text.substr(start), longest).size(), 1);
+            length = has_blank ? blank - start : std::max<std::size_t>(fitting, 1);
             next = start + length + (has_blank ? 1 : 0);
         }
         lines.push_back({start, length});

@@ -13,6 +13,7 @@
 #include "display/client/client_styles.h"
 #include "display/internal.h"
 #include "display/process/notifications.h"
+#include "display/text_width.h"
 #include "lib/descriptor.h"
 
 static void take_terminal_back() {
@@ -152,7 +153,7 @@ class window_pager final : public pager {
 
   private:
     static constexpr std::uint32_t prompt_flags = di_fld_reverse, output_flags = di_fld_fixed_pitch;
-    static constexpr std::size_t longest_line = 78;
+    static constexpr std::size_t longest_line = 78, longest_letter = 4;  // columns, bytes
 
     void draw_box(int top, int bottom) override {
         disp_box(window, 0, top, 0, bottom - top + 1, window->width);
@@ -160,10 +161,11 @@ class window_pager final : public pager {
 
     void put(char character) override {
         if (character == '\n') {
-            disp_text(window, output_flags, row++, first_col, line);
+            disp_text(window, output_flags, row++, first_col, text_of_width(line, longest_line));
             line.clear();
             text_on_page = true;
-        } else if (static_cast<unsigned char>(character) >= ' ' && line.size() < longest_line) {
+        } else if (static_cast<unsigned char>(character) >= ' ' &&
+                   line.size() < longest_letter * longest_line) {
             line += character;
         }
     }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "display/character/character.h"
+#include "lib/character_columns.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "mail/oldscreen/internal.h"
@@ -145,7 +146,7 @@ void browser::show_line(int subscript, int row) const {
     if (localtime_r(&file.changed, &when)) std::strftime(changed, sizeof changed, " %b %e %H:%M", &when);
     const std::string name = file.is_directory ? file.name + '/' : file.name;
     const std::string line =
-        text_format("%-*.*s %-12s %10lld", name_width, name_width, name.c_str(), changed, file.bytes);
+        fitted_columns(name, name_width) + text_format(" %-12s %10lld", changed, file.bytes);
     wsdisplay(window, norm_attr(), window->beg_row + row, window->beg_col + 3, line, window_cols - 3);
     if (_draw_data_borders)
         for (const int col : {1, 50, 63})

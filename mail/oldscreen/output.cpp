@@ -44,7 +44,7 @@ static std::string as_cells(std::string_view text, int col, std::size_t width) {
     std::string cells;
     for (std::size_t at = 0; at < text.size(); at++) {
         if (text[at] == '\t') {
-            cells.append(tab_stop - (static_cast<std::size_t>(col) + cells.size()) % tab_stop, ' ');
+            cells.append(tab_stop - static_cast<std::size_t>(col + text_columns(cells)) % tab_stop, ' ');
         } else {
             cells += static_cast<unsigned char>(text[at]) < ' ' ? ' ' : text[at];
         }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "display/process/pager.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "mail/oldscreen/input.h"
 #include "mail/oldscreen/internal.h"
@@ -68,13 +69,12 @@ int print_screen(WINDOW*) {
 
 namespace {
 
-// Characters go into the cells as they come, and long lines continue on the next row.
+// Letters go into the cells as they come, and long lines continue on the next row.
 class cell_pager final : public pager {
   public:
     cell_pager(WINDOW* shown_in, int frame_kind)
         : pager(frame_kind, shown_in->lines, shown_in->cols, shown_in->beg_row + shown_in->lines >= LINES),
-          window(shown_in),
-          col(first_col) {}
+          window(shown_in) {}
 
   private:
     void draw_box(int top, int bottom) override {
@@ -85,20 +85,23 @@ class cell_pager final : public pager {
     void put(char character) override {
         const bool after_wrap = std::exchange(wrapped, false);
         if (character == '\r') {
-            col = first_col;
+            written.clear();
         } else if (character == '\n') {
             if (!after_wrap) next_row();
         } else if (static_cast<unsigned char>(character) >= ' ') {
-            put_text(window, 0, row, col++, {&character, 1});
+            const int width = last_col - first_col + 1;
+            const std::string letter = completed_letters(letters, character);
+            if (text_columns(written + letter) > width) next_row();
+            put_text(window, 0, row, first_col, written += letter);
             text_on_page = true;
-            wrapped = col > last_col;
+            wrapped = text_columns(written) == width;
             if (wrapped) next_row();
         }
     }
 
     void next_row() {
         row++;
-        col = first_col;
+        written.clear();
         text_on_page = true;
     }
 
@@ -121,8 +124,9 @@ class cell_pager final : public pager {
     void refresh() override { wrefresh(window); }
 
     WINDOW* window;
-    int col;
-    bool wrapped = false;  // the last character filled its row
+    utf8_reader letters;
+    std::string written;   // to this row, since its start
+    bool wrapped = false;  // the last character filled it
 };
 
 }  // namespace

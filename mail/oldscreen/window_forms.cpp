@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 #include "mail/oldscreen/internal.h"
 #include "mail/oldscreen/windows.h"
 
@@ -96,7 +97,7 @@ int get_messagebox(const window_place& place, text_table texts, menu_table butto
 static int standard_box(std::string_view text, std::initializer_list<const char*> labels, int current) {
     constexpr int rows = 6, button_row = 5, margins = 4, narrowest = 6, longest = 80;
     need_screen();
-    std::string shown(text.substr(0, static_cast<std::size_t>(std::min(longest, COLS - margins))));
+    std::string shown(text_in_columns(text, static_cast<std::size_t>(std::min(longest, COLS - margins))));
     std::ranges::replace_if(shown, is_below_blank, ' ');
     std::vector<menu_option> buttons;
     int row_of_buttons = -1;
@@ -105,7 +106,7 @@ static int standard_box(std::string_view text, std::initializer_list<const char*
         row_of_buttons += prompt_len(label) + 1;
     }
     const form_text texts[] = {{2, 2, A_DIM, shown}};
-    const int cols = std::max({static_cast<int>(shown.size()) + margins, narrowest, row_of_buttons});
+    const int cols = std::max({text_columns(shown) + margins, narrowest, row_of_buttons});
     return get_messagebox({rows, cols}, texts, buttons, {}, current);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "display/text_width.h"
 #include "lib/site/user_registration.h"
 
 window_owner open_window(int rows, int columns, std::string_view title) {
@@ -23,7 +24,7 @@ void show_labels(di_window* window, const std::vector<label>& labels) {
 
 int show_figure(di_window* window, int row, int column, txt name, const std::string& value) {
     const std::string heading = phrase(name, "= ");
-    const int heading_width = static_cast<int>(heading.size()), value_width = static_cast<int>(value.size());
+    const int heading_width = text_width(heading), value_width = text_width(value);
     show_text(window, row, column, heading_width, heading, di_fld_bold);
     show_text(window, row, column + heading_width, value_width, value);
     return column + heading_width + value_width;
@@ -75,9 +76,9 @@ int ask(std::string_view title, const std::vector<std::string>& lines, const but
     std::vector<screen_text> prompts;
     int row = 1, width = least_width;
     for (const std::string& line : lines) {
-        const std::string shown(strip_trail(std::string_view(line).substr(0, widest)));
+        const std::string shown(strip_trail(text_of_width(line, widest)));
         prompts.push_back({.row = std::exchange(row, row + 2), .col = 1, .text = shown});
-        width = std::max(width, static_cast<int>(shown.size()) + 2);
+        width = std::max(width, text_width(shown) + 2);
     }
     std::vector<menu_button> table;
     for (const button& answer : answers)

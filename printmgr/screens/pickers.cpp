@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/widgets/list_keys.h"
+#include "lib/character_columns.h"
 #include "printmgr/settings/printer_lists.h"
 
 // --- Printers ---
@@ -175,7 +176,8 @@ bool show_all_altrepdirs(const std::vector<std::string>& directories, std::strin
     constexpr int width = 40;
     const auto cells = [&](int index) {
         const std::string& path = directories[index];
-        return std::vector{path.size() > width ? "..." + path.substr(path.size() - width + 3) : path};
+        return std::vector{text_columns(path) > width ? "..." + std::string(end_in_columns(path, width - 3))
+                                                      : path};
     };
     const int index = line_picker{phrase(txt::directories_title),
                                   12,

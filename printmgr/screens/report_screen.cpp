@@ -3,14 +3,15 @@
 #include <utility>
 
 #include "dbaccess/remote/server_link.h"
+#include "display/text_width.h"
 #include "printmgr/screens/screens.h"
 #include "printmgr/screens/validators.h"
 #include "printmgr/settings/user_defaults.h"
 
 void show_report_frame(di_window* window) {
-    std::string directory = directory_is_remote() ? host_name + ':' + dir_path : dir_path;
-    directory.erase(0, directory.size() - std::min<std::size_t>(directory.size(), window->width - 1));
-    const int width = static_cast<int>(directory.size());
+    const std::string path = directory_is_remote() ? host_name + ':' + dir_path : dir_path;
+    const std::string_view directory = end_in_columns(path, window->width - 1);
+    const int width = text_width(directory);
     show_text(window, 0, window->width - 1 - width, width, directory);
     show_labels(window, {{txt::name_prompt, 2, 0},
                          {txt::owner_prompt, 3, 0},

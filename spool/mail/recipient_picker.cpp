@@ -25,7 +25,7 @@ struct picker {
     mail_help_entry* current() const { return mc_rev_subscript() < 0 ? nullptr : &list[mc_rev_subscript()]; }
     bool on_a_list() const { return current() && current()->kind != recipient_kind::person; }
     void show(std::uint32_t flags, int row, int column, int width, const std::string& text) const {
-        disp_textf(window, flags, row, column, "%-*.*s", width, width, text.c_str());
+        disp_text_sz(window, flags, row, column, text, width);
     }
 
     void draw_cell(bool is_current, int subscript, int row, int column) const;

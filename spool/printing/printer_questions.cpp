@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "display/display.h"
+#include "display/text_width.h"
 #include "lib/program_hooks.h"
 #include "lib/site/processes.h"
 #include "lib/text.h"
@@ -63,7 +64,7 @@ static bool user_waits_on(const std::string& in_use) {
     info_str(question);
     di_window* line = _msg_win ? _msg_win : std_win;
     if (!line) return false;
-    const int col = std::min(static_cast<int>(question.size()) + 1, line->width - 2);
+    const int col = std::min(text_width(question) + 1, line->width - 2);
     return ask_letter(line, line->height - 1, col, 'Y') != 'N';
 }
 

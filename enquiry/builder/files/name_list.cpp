@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "display/widgets/letter_menu.h"
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "lib/site/paths.h"
 
@@ -46,8 +47,7 @@ void name_list::show_directory(builder_text caption, std::string_view directory)
     const int width = window->width - column - 1;
     disp_text(window, 0, 1, 2, text);
     // The end of a long path tells more than its start.
-    if (std::ssize(directory) > width) directory.remove_prefix(directory.size() - width);
-    disp_text_sz(window, di_fld_left, 1, column, directory, width);
+    disp_text_sz(window, di_fld_left, 1, column, end_in_columns(directory, width), width);
 }
 
 void name_list::show_line(int row, int item) {

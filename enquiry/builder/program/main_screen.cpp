@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "display/text_width.h"
 #include "enquiry/builder/browsers/browsers.h"
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/forms/field_form.h"
@@ -104,8 +105,8 @@ static void show_head(di_window* window) {
     // Of a long path the end says most.
     std::string_view name = enquiry_path;
     name.remove_suffix(enquiry_extension.size());
-    name.remove_prefix(std::max<int>(std::ssize(name) - (DISP_COLS - first_free_column - label_width), 0));
-    const int column = DISP_COLS - static_cast<int>(name.size());
+    name = end_in_columns(name, DISP_COLS - first_free_column - label_width);
+    const int column = DISP_COLS - text_width(name);
     show_prompt(window, 1, column - label_width, text::enquiry_caption);
     disp_text(window, 0, 1, column, name);
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "display/text_width.h"
 #include "enquiry/builder/forms/form_parts.h"
 
 namespace zorenq {
@@ -14,7 +15,7 @@ window_owner open_builder_window(int rows, int columns, int row, int column, std
 }
 
 void show_centred(di_window* window, std::uint32_t look, int row, std::string_view text) {
-    disp_text(window, look, row, std::max((window->width - static_cast<int>(text.size())) / 2, 0), text);
+    disp_text(window, look, row, std::max((window->width - text_width(text)) / 2, 0), text);
 }
 
 std::array<menu_button, 2> accept_menu(di_window* window, int row) {

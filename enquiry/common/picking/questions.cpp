@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "display/text_width.h"
 #include "display/widgets/menus.h"
 #include "enquiry/common/picking/answers.h"
 #include "lib/site/message_texts.h"
@@ -17,8 +18,7 @@ static window_owner open_question(int no_window_text, int rows, int columns, int
 window_owner open_question_box(std::string_view title, std::string_view question, int no_window_text) {
     constexpr int rows = 5, first_row = 9, least_columns = 24, margin = 2;
     stop_exit_all();
-    const int columns =
-        std::min(std::max(static_cast<int>(question.size()) + 2 * margin, least_columns), DISP_COLS);
+    const int columns = std::min(std::max(text_width(question) + 2 * margin, least_columns), DISP_COLS);
     window_owner window = open_question(no_window_text, rows, columns, first_row, title);
     if (window) disp_text(window.get(), 0, 1, margin, question);
     return window;

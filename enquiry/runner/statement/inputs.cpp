@@ -7,6 +7,7 @@
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
 #include "display/display.h"
+#include "display/text_width.h"
 #include "enquiry/common/result_size.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/statement/statement.h"
@@ -91,7 +92,7 @@ int putinput() {
 
 static std::string typed_text(const query_input& input, int row) {
     constexpr int last_column = 38;
-    const int column = std::min(static_cast<int>(input.prompt.size()) + 3, last_column);
+    const int column = std::min(text_width(input.prompt) + 3, last_column);
     const int length = input.type == column_type::date      ? 11
                        : input.type == column_type::time    ? 8
                        : input.type == column_type::numeric ? 20
@@ -121,7 +122,7 @@ static input_answer take_text(const query_input& input, std::string text) {
     if (input.letter_case == kw_upper_case) map2upper(text);
     if (input.letter_case == kw_lower_case) map2lower(text);
     if (const auto width = static_cast<std::size_t>(input.justify); width > 0) {
-        text = strip_trail(std::string_view(text).substr(0, width));
+        text = strip_trail(fitting_text(text, width));
         text.insert(0, width - text.size(), ' ');
     }
     give_value(input, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()},

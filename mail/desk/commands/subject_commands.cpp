@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "mail/desk/forms/folder_forms.h"
 #include "mail/desk/forms/form_parts.h"
@@ -16,12 +17,11 @@ using namespace oldscreen;
 
 int ask_with_cancel(const std::string& question, const button_text& first, const button_text& second,
                     int current) {
-    const form_text text[] = {{1, 2, A_DIM, question.substr(0, 80)}};
+    const form_text text[] = {{1, 2, A_DIM, std::string(text_in_columns(question, 80))}};
     menu_option buttons[] = {{4, 0, first.label, first.help},
                              {4, 0, second.label, second.help},
                              {4, 0, "Cancel", "Cancel this operation"}};
-    return get_messagebox({5, std::min(static_cast<int>(text[0].text.size()) + 4, COLS)}, text, buttons, {},
-                          current);
+    return get_messagebox({5, std::min(text_columns(text[0].text) + 4, COLS)}, text, buttons, {}, current);
 }
 
 subjects all_subjects() {

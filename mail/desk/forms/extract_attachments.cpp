@@ -1,6 +1,7 @@
 // The screen "Extract Attachments": what is to become of each attachment of a message. The caller does it.
 #include <algorithm>
 
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "mail/desk/forms/attachment_forms.h"
 #include "mail/desk/forms/form_parts.h"
@@ -51,11 +52,12 @@ static void show_attachment(WINDOW* window, int row, const found_attachment& att
 
 bool detach_mime_maint(std::vector<found_attachment>& attachments, std::string& directory) {
     enum { extract, correct, change_directory, next_screen };
-    const form_text texts[] = {{1, 1, title_look, "Extract Attachments"},
-                               {directory_row, 2, label_look, "Directory:"},
-                               {directory_row, directory_col, 0, directory.substr(0, directory_width)},
-                               {5, 2, label_look, "Extract Delete Convert File Name"},
-                               {12, 2, label_look, "Description:"}};
+    const form_text texts[] = {
+        {1, 1, title_look, "Extract Attachments"},
+        {directory_row, 2, label_look, "Directory:"},
+        {directory_row, directory_col, 0, std::string(text_in_columns(directory, directory_width))},
+        {5, 2, label_look, "Extract Delete Convert File Name"},
+        {12, 2, label_look, "Description:"}};
     menu_option menu[] = {{window_rows, 4, "Extract", "Extract the attachments to disk"},
                           {window_rows, 12, "Correct", "Correct the current values"},
                           {window_rows, 20, "Directory", "Change the directory to write to"},

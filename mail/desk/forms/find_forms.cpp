@@ -1,4 +1,5 @@
 // The form "Find Text", and the list of the subjects that were found.
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "mail/desk/forms/folder_forms.h"
 #include "mail/desk/forms/form_parts.h"
@@ -80,7 +81,7 @@ void find_text_review(std::string_view text, std::vector<found_subject>& found,
         const std::string& folder = folder_list[static_cast<std::size_t>(entry.folder)].name;
         show_list_line(
             window, row - 1, 2, line_width,
-            text_format("%-14.14s ", folder.c_str()) + subject_columns(entry.from_line, entry.subject_line),
+            fitted_columns(folder, 14) + ' ' + subject_columns(entry.from_line, entry.subject_line),
             {2, 17, 23, 29, 38});
     };
     const auto handler = [&](int choice) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "lib/character_columns.h"
 #include "lib/scoped_value.h"
 #include "mail/desk/forms/folder_forms.h"
 #include "mail/desk/forms/form_parts.h"
@@ -119,8 +120,7 @@ new_thing new_folder_or_subject() {
                                {2, 2, label_look, "within the " + current_folder_name() + " folder ?"}};
     menu_option buttons[] = {{rows, 3, "Folder", "Create a new folder"},
                              {rows, 10, "Subject", "Create a new subject within the current folder"}};
-    const int cols =
-        std::min(static_cast<int>(std::max(texts[0].text.size(), texts[1].text.size())) + 4, COLS);
+    const int cols = std::min(std::max(text_columns(texts[0].text), text_columns(texts[1].text)) + 4, COLS);
     const int choice = get_messagebox({rows, cols}, texts, buttons, {}, subject);
     return choice == folder ? new_thing::folder : choice == subject ? new_thing::subject : new_thing::none;
 }

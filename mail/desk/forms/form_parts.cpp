@@ -8,6 +8,7 @@
 
 #include "curses/extras.h"
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "mail/store/message/message.h"
@@ -111,7 +112,7 @@ bool enter_line(WINDOW* window, std::span<form_field> fields) {
 
 void show_list_line(WINDOW* window, int row, int col, int width, std::string_view text,
                     std::initializer_list<int> borders) {
-    std::string shown(text.substr(0, static_cast<std::size_t>(width)));
+    std::string shown(text);
     std::ranges::replace_if(shown, is_below_blank, ' ');
     wsdisplay(window, oldscreen::norm_attr(), window->beg_row + row + 1, window->beg_col + col + 1, shown,
               width);
@@ -125,9 +126,8 @@ std::string subject_columns(std::string_view from_line, std::string_view subject
     enum { sender = 1, month = 3, day, time };
     const auto word = [&](int index) { return std::string(word_of(from_line, index)); };
     subject_line.remove_prefix(std::min(subject_line.size(), std::string_view("Subject: ").size()));
-    return text_format("%3.3s%-2.2s %-5.5s %-8.8s ", word(month).c_str(), word(day).c_str(),
-                       word(time).c_str(), word(sender).c_str())
-        .append(without_newline(first_line(subject_line)));
+    return text_format("%3.3s%-2.2s %-5.5s ", word(month).c_str(), word(day).c_str(), word(time).c_str()) +
+           fitted_columns(word(sender), 8) + ' ' + std::string(without_newline(first_line(subject_line)));
 }
 
 int steer_review(int choice, int next_screen, int on_click) {

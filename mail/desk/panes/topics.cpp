@@ -7,6 +7,7 @@
 #include <functional>
 #include <utility>
 
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
@@ -86,8 +87,8 @@ std::string topic_line(const mail_msg& message, bool shows_addressee) {
     const std::string day(word_of(from, day_word).substr(0, 2));
     return fitted(word_of(from, month_word), 3) + text_format("%2s ", day.c_str()) +
            fitted(word_of(from, time_word), 5) + ' ' +
-           fitted(shows_addressee ? first_addressee(message) : word_of(from, sender_word), 8) + ' ' +
-           size_text(message.text().size(), true) + ' ' + fitted(subject_text(message), 34);
+           fitted_columns(shows_addressee ? first_addressee(message) : word_of(from, sender_word), 8) + ' ' +
+           size_text(message.text().size(), true) + ' ' + fitted_columns(subject_text(message), 34);
 }
 
 static std::size_t body_hash(const mail_msg& message) {

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/character_columns.h"
 #include "lib/scoped_value.h"
 #include "mail/desk/picking/mailing_lists.h"
 #include "mail/desk/picking/pick_cursor.h"
@@ -114,7 +115,7 @@ static void draw_frame(const picker& pick) {
 static std::string label_of(const picker& pick, const pick_entry& entry) {
     constexpr std::size_t name_width = 16;
     if (pick.shows_numbers()) return tel_line(entry);
-    const std::string name = entry.name.substr(0, name_width);
+    const std::string name(text_in_columns(entry.name, name_width));
     if (pick.shows_addressees() && entry.is_list()) return name + (entry.is_private ? " (L)" : " (L Pub)");
     return pick.kind.action == chooses && !entry.is_private ? name + " (Pub)" : name;
 }

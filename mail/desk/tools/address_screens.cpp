@@ -1,4 +1,5 @@
 // The screens of the private and the public address book, and the form that adds a message's sender.
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "mail/desk/forms/form_parts.h"
 #include "mail/desk/panes/desk_screen.h"
@@ -155,7 +156,8 @@ static void maintain(const mail_lock* public_lock) {
     address_book book(public_lock);
     start_rev_array(window, 6, 20, static_cast<int>(book.entries.size()), [&](int index, int row, WINDOW*) {
         const address_book_entry& entry = book.entries[static_cast<std::size_t>(index)];
-        const std::string line = text_format("%-20.20s %-53.53s ", entry.name.c_str(), entry.address.c_str());
+        const std::string line =
+            fitted_columns(entry.name, 20) + ' ' + fitted_columns(entry.address, 53) + ' ';
         show_list_line(window, row - 1, 1, 79, line + yes_or_no(entry.offered), {1, 22, 76, 77});
     });
     rev_disp_scr(0, 1);

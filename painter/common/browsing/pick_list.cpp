@@ -8,6 +8,7 @@
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "display/client/client_styles.h"
 #include "enquiry/common/picking/dictionary_lists.h"
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "lib/text.h"
 #include "painter/common/browsing/browser_texts.h"
@@ -20,7 +21,7 @@ constexpr int description_row = 15, picture_row = 16, button_row = 18, keys_row 
 constexpr int markers_column = 68, lone_forward_column = 71, back_arrow_end = 70, forward_arrow_column = 76;
 
 static void show_value(di_window* window, int row, int column, int width, std::string_view value) {
-    disp_text_sz(window, di_fld_left, row, column, value.substr(0, width), width);
+    disp_text_sz(window, di_fld_left, row, column, value, width);
 }
 
 static void show_label(di_window* window, int row, int column, browser_text label) {
@@ -140,8 +141,8 @@ void pick_list::show_title() {
     if (style.subject.empty()) return;
     disp_text(window, 0, 0, style.dash_column, "-");
     // Of a long path the end says most.
-    const std::size_t room = markers_column - 1 - style.subject_column, length = style.subject.size();
-    disp_text(window, 0, 0, style.subject_column, style.subject.substr(length > room ? length - room : 0));
+    disp_text(window, 0, 0, style.subject_column,
+              end_in_columns(style.subject, markers_column - 1 - style.subject_column));
 }
 
 void pick_list::show_markers() {
@@ -173,7 +174,7 @@ void pick_list::show_cell(int item, bool is_current) {
     const std::string text = (entry.unit.empty() ? "" : entry.unit + ".") + entry.subscripted();
     const std::uint32_t look = is_current ? di_fld_reverse : entry.is_key ? di_fld_dim : 0;
     disp_text(window, 0, row, column - 2, std::string(1, entry.mark));
-    disp_text_sz(window, di_fld_left | look, row, column, text.substr(0, grid.cell_width), grid.cell_width);
+    disp_text_sz(window, di_fld_left | look, row, column, text, grid.cell_width);
 }
 
 void pick_list::show_panel(bool informing) {

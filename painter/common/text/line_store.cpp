@@ -1,4 +1,5 @@
 #include "painter/common/text/line_store.h"
+#include "lib/character_columns.h"
 
 #include <algorithm>
 #include <iterator>
@@ -84,11 +85,11 @@ std::string shown_line(int index, int width, int tab_width) {
     std::string shown;
     for (const char character : atext.line(index)) {
         if (character == '\t')
-            shown.append(tab_width - shown.size() % tab_width, ' ');
+            shown.append(tab_width - text_columns(shown) % tab_width, ' ');
         else if (static_cast<unsigned char>(character) >= ' ')
             shown += character;
     }
-    return shown.substr(0, static_cast<std::size_t>(width));
+    return std::string(text_in_columns(shown, static_cast<std::size_t>(width)));
 }
 
 }  // namespace painter

@@ -27,7 +27,7 @@ static std::string typed_text;
 // A quote that the literal can't take is left out. After any other refusal the rest would be refused too.
 static void type_text(std::string_view text, int repeat) {
     while (!text.empty()) {
-        const std::string_view character = text.substr(0, character_bytes(text));
+        const std::string_view character = first_character(text);
         text.remove_prefix(character.size());
         if (!edit([&] { put_char(session.row, session.col, character, repeat); })) {
             if (character == "\"" || character == "'") continue;
@@ -48,7 +48,7 @@ static std::optional<std::string> ask_for_text(const std::string& old_text) {
     if (!window) return std::nullopt;
     disp_text(window.get(), di_fld_dim, 1, 1, text_of(pnt_text::insert_prompt));
     if (old_text.size() > text_width) {
-        disp_text(window.get(), 0, 1, text_column, old_text.substr(0, text_width));
+        disp_text(window.get(), 0, 1, text_column, text_in_columns(old_text, text_width));
         cmessage(pnt_text::text_too_long);
         return std::nullopt;
     }
@@ -83,8 +83,7 @@ void scr_put_char(int repeat) {
     std::string old_text;
     if (object.kind == literal_kind) {
         const pnt_line& literal = painted.sline[object.number];
-        old_text = literal.repeated && repeat > 1 ? literal.text.substr(0, character_bytes(literal.text))
-                                                  : literal.text;
+        old_text = literal.repeated && repeat > 1 ? first_character(literal.text) : literal.text;
     }
     const std::optional<std::string> text = ask_for_text(old_text);
     if (!text) return;

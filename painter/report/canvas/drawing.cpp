@@ -3,6 +3,7 @@
 #include <string>
 
 #include "display/display.h"
+#include "lib/character_columns.h"
 #include "painter/report/canvas/canvas.h"
 #include "painter/report/canvas/paint.h"
 #include "painter/report/canvas/view.h"
@@ -55,7 +56,8 @@ static void show_label(int column, pnt_text label) {
 
 static void show_detail(std::string_view text) {
     if (text.empty()) return;
-    disp_text(session.window, 0, mode_row, detail_column, text.substr(0, position_column - detail_column));
+    disp_text(session.window, 0, mode_row, detail_column,
+              text_in_columns(text, position_column - detail_column));
 }
 
 // Returns the help text for such an object.

@@ -48,10 +48,6 @@ static std::size_t place_in(std::string_view text, int column) {
     return text_in_columns(text, static_cast<std::size_t>(column)).size();
 }
 
-static std::string_view first_character(std::string_view text) {
-    return text.substr(0, character_bytes(text));
-}
-
 static void insert_into(canvas_cell object, int column, std::string_view character) {
     const pnt_line& literal = literal_of(object);
     if (const auto all = first_character(literal.text); literal.repeated && character != all)

@@ -3,14 +3,14 @@
 #include <string>
 
 #include "display/display.h"
-#include "lib/text.h"
+#include "lib/character_columns.h"
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/editors/editors.h"
 
 namespace painter::screen {
 
 static void show_status(int column, int width, std::string_view text) {
-    disp_text(full_win, 0, status_row(), column, fitted(text, width));
+    disp_text(full_win, 0, status_row(), column, fitted_columns(text, width));
 }
 
 static void show_help_source(const char* letter) {

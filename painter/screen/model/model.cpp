@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "lib/character_columns.h"
+
 namespace painter::screen {
 
 std::vector<painter::pnt_object> pobj;
@@ -17,7 +19,7 @@ bool second, changed, clrs, recomm, remode;
 
 position usual_confirm_place(std::string_view prompt) {
     constexpr int bottom_row = 23, behind_prompt = 3;
-    return {bottom_row, std::max(last_col - static_cast<int>(prompt.size()) - behind_prompt, 1)};
+    return {bottom_row, std::max(last_col - text_columns(prompt) - behind_prompt, 1)};
 }
 
 pnt_text* unit_objects::text_item(canvas_cell object) {

@@ -10,6 +10,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
 #include "display/display.h"
+#include "display/text_width.h"
 #include "lib/site/release.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -63,10 +64,10 @@ struct info_rows {
     void add(const char* label, std::string_view value, std::string_view remark = {}) {
         constexpr int first_remark_column = 40;
         disp_text(window, label_flags, row, 2, label);
-        disp_text(window, 0, row, value_column, value.substr(0, window->width - value_column));
-        const int last_column = window->width - static_cast<int>(remark.size()) - 1;
-        const int column = std::max(value_column + 2 + static_cast<int>(value.size()),
-                                    std::min(first_remark_column, last_column));
+        disp_text(window, 0, row, value_column, text_of_width(value, window->width - value_column));
+        const int last_column = window->width - text_width(remark) - 1;
+        const int column =
+            std::max(value_column + 2 + text_width(value), std::min(first_remark_column, last_column));
         if (!remark.empty()) disp_text(window, 0, row, column, remark);
         ++row;
     }

@@ -1,4 +1,5 @@
 // The fields, texts and boxes that a customisation adds to a screen.
+#include "display/text_width.h"
 #include "display/widgets/review_list.h"
 #include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
@@ -18,7 +19,7 @@ struct added_value {
     column_type type = column_type::alpha;
     int width = 0;  // 0: the text's
 
-    int used_width() const { return width > 0 ? width : static_cast<int>(text.size()); }
+    int used_width() const { return width > 0 ? width : text_width(text); }
 };
 
 }  // namespace
