@@ -232,12 +232,14 @@ bool tr_may_be_named_by(const log_namer& namer) {
     return writers && writers->may_all_write(_trans_def->fd);
 }
 
-// Any empty file looks like a new log, also one in which lines have a meaning. And a control file below a
-// folder that others may write can be theirs, though `chown -R` has made it the user's.
-static bool is_new(const std::string& log) {
+// Any empty file elsewhere looks like a new log, also one in which lines have a meaning. And a control file
+// below a folder that others may write can be theirs, though `chown -R` has made it the user's.
+static bool may_be_no_log(const std::string& log, const log_namer& namer) {
+    namespace fs = std::filesystem;
     std::error_code error;
-    const std::string control_file = std::filesystem::canonical(log, error).string() + ".lok";
-    return !error && std::filesystem::file_size(log, error) == 0 && access(control_file.c_str(), F_OK) != 0;
+    const fs::path file = fs::canonical(log, error);
+    return !error && file.parent_path() != fs::canonical(namer.path, error).parent_path() &&
+           fs::file_size(file, error) == 0 && access((file.string() + ".lok").c_str(), F_OK) != 0;
 }
 
 static int open_once(trans_def& log) {
@@ -249,7 +251,8 @@ static int open_once(trans_def& log) {
     }
     const bool is_named = !log.namer.path.empty();
     if (const int error = is_named ? check_spare_descriptors() : 0) return error;
-    const auto namers = is_named ? writers_of(log.namer, is_new(path_of_log(log))) : std::nullopt;
+    const auto namers =
+        is_named ? writers_of(log.namer, may_be_no_log(path_of_log(log), log.namer)) : std::nullopt;
     if (is_named && !namers) return EPERM;
     if (!log.shared) log.shared = std::make_shared<shared_log>();
     const int error = log.shared->open(path_of_log(log), namers ? &*namers : nullptr);

@@ -1056,7 +1056,10 @@ TEST_F(rights, what_others_have_written_commands_no_terminal) {
 }
 
 TEST_F(rights, nobody_poses_as_a_server_while_it_is_away) {
-    site().as("carl", "rm -f notes.* && zorspl -b 0 noted; echo '<report>' > wages.xml; echo > wages.xsl");
+    site().as(
+        "carl",
+        "rm -f notes.* && zorspl -b 0 noted; echo '<report>' > wages.xml; "
+        "echo '<stylesheet xmlns=\"http://www.w3.org/1999/XSL/Transform\" version=\"1.0\"/>' > wages.xsl");
     site().run(R"(cp /etc/hosts ../hosts && echo 127.0.0.2 elsewhere >> ../hosts &&
         mount --bind ../hosts /etc/hosts && echo dora:5::::::elsewhere >> ../lib/zoruser)");
     const struct {
