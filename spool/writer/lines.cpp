@@ -208,6 +208,7 @@ int page_sf(spool_ctx& report, bool soft) {
     if (!report.is_open()) return -1;
     if (report.flags & sf_page_fresh) {
         report.flags &= ~sf_page_fresh;
+        report.page_no = std::max(report.page_no, 1);  // the program can have begun a new count
         return 0;
     }
     write_buffered_page(report);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <random>
 
+#include "dbaccess/remote/server_link.h"
 #include "lib/file_rights.h"
 #include "lib/scoped_value.h"
 #include "lib/site/processes.h"
@@ -57,6 +58,16 @@ TEST_F(text_report, codes_runs_and_special_bytes) {
         end_line();
         EXPECT_EQ(body(), test.coded + '\n');
     }
+}
+
+TEST_F(text_report, lies_on_this_machine_where_the_data_is_on_another) {
+    const scoped_value<std::int16_t> on_a_server(use_network, 1);
+    const scoped_value<std::string> data(_zor_cwd, "/srv/firm/data");
+    const char* const given = getenv("REPORTDIR");
+    const std::string before = given ? given : "";
+    unsetenv("REPORTDIR");
+    EXPECT_TRUE(report_directory().starts_with(current_directory())) << report_directory();
+    if (given) setenv("REPORTDIR", before.c_str(), 1);
 }
 
 TEST_F(text_report, where_no_number_is_left_the_message_names_who_has_taken_them) {

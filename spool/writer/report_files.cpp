@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <map>
 
+#include "dbaccess/remote/server_link.h"
 #include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -32,7 +33,7 @@ static int open_retrying(const std::string& path, int flags) {
 std::string report_directory() {
     if (const std::string given = environment_text("REPORTDIR"); !given.empty()) return given + '/';
     // Reports stay on this machine also when the data is on another.
-    const std::string data = _zor_cwd.starts_with('/') ? _zor_cwd : current_directory();
+    const std::string data = use_network <= 0 && _zor_cwd.starts_with('/') ? _zor_cwd : current_directory();
     struct stat status {};
     const bool has_own = stat((data + "/reports").c_str(), &status) == 0 && S_ISDIR(status.st_mode);
     return data + (has_own ? "/reports/" : "/");
