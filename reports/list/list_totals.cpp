@@ -121,7 +121,6 @@ void procsubs(const std::uint8_t* previous, const std::uint8_t* current) {
 void finish_totals() {
     out_subtotals(0);
     out_totals_block();
-    if (!summed.empty() && section.subtotals.empty()) turn_full_page();
     for (const list_column& column : list_columns)
         if (column.totalled && column.suppressed)
             out_summary(column, column.total.value(), "LEFT ", text_of(list_text::total));
