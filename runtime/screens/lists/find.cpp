@@ -85,7 +85,12 @@ static bool is_key(const accept_desc& input) {
     return keyfield(input.field(), input.get(accept_rec::when)) != 0;
 }
 
-static void store_fixed_part(const accept_desc& input) {
+// In place of the value of the record shown.
+static bool offers_default(const accept_desc& input) {
+    return input.get(accept_rec::default_value) != 0;
+}
+
+static void store_default_part(const accept_desc& input) {
     if (!has_default(input)) return;
     constexpr std::size_t size = 256;
     valid_default(input, put_default(input, size), true);
@@ -111,15 +116,14 @@ static bool find_help(op_link routine, accept_desc& input, std::span<mode_entry>
 
 static input_end read_key_field(accept_desc& input) {
     input.flags &= ~accept_rec::read_only;
-    const bool offers_default = input.get(accept_rec::default_value) != 0 && !input.custom->returned_text;
-    if (offers_default)
+    const bool with_default = offers_default(input) && !input.custom->returned_text;
+    if (with_default)
         show_default(input);
     else
         show_field_ex(input, true, display_item_rec::underline, value_returned, true);
     const scoped_value own_help(dont_help, has_own_help(input));
     const scoped_value mouse(x_mouse_allowed, 1);
-    const input_end end =
-        accept_field(input, offers_default ? new_entry : free_movement, false, false, false);
+    const input_end end = accept_field(input, with_default ? new_entry : free_movement, false, false, false);
     re_enter = 0;
     input.custom->returned_text.reset();
     return end.key == di_key_lookup && is_pointed_at(input) ? input_end(di_key_help) : end;
@@ -176,7 +180,7 @@ static find_outcome ask_for_key(op_link routine, given_parts& given) {
         const accept_desc input = get_acc(here, true);
         if (!is_key(input)) continue;
         if (is_fixed_key_part(input)) {
-            store_fixed_part(input);
+            store_default_part(input);
             if (has_default(input)) given.fixed.push_back(input.field());
             continue;
         }
@@ -188,7 +192,10 @@ static find_outcome ask_for_key(op_link routine, given_parts& given) {
         const bool has_value = end.how != accept_by_key;
         const bool chosen_in_help = has_value && !stored_value(input).compares(cmp_equal, before);
         if (end.how == accept_stored || chosen_in_help) given.typed.push_back(input.field());
-        if (end.key == di_key_finish && !given.typed.empty()) have_pending_key = di_pending_close;
+        if (end.key == di_key_finish && !given.typed.empty()) {
+            have_pending_key = di_pending_close;
+            if (offers_default(input) && !given.leave_open(input.field())) store_default_part(input);
+        }
         finished = (has_value || end.key == di_key_finish) && (have_pending_key & ends_the_key);
         if (has_value || finished) continue;
         if (const auto outcome = outcome_of(end.key)) return *outcome;
