@@ -97,6 +97,34 @@ TEST(modes, find_the_first_record_with_the_parts_of_the_key_that_were_typed) {
     }
 }
 
+TEST(modes, ask_over_the_value_that_the_statements_of_a_field_have_given_it) {
+    const struct {
+        std::string clauses, left_by;
+    } cases[] = {
+        {"ON HELP-KEY SET town = 'given' END-ON", help},
+        {"ON DOWN-ARROW SET town = 'given' END-ON", down},
+        {"VALIDATIONS SET town = 'given' END-VALIDATIONS", "x\r"},
+        {"DISALLOW 'x' ON ERROR SET town = 'given' END-ON", "x\r"},
+        {"TIME-OUT 1 ON ERROR SET town = 'given' END-ON", ""},
+    };
+    customers shop(1, form());
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.clauses);
+        shop.compile("given", customer_file +
+                                  "SCREEN main PRIMARY cust DETAIL ACCEPT code @ 2,10 ACCEPT town @ 3,10 " +
+                                  test.clauses +
+                                  " ACCEPT credit @ 4,10 HELP 'Credit?' CONFIRM END-CONFIRM END-SCREEN");
+        terminal user = shop.start("given");
+        user.wait_for("town10");
+        for (const std::string mode : {"c\r", "e15\r"}) {
+            press(user, mode + test.left_by, "Credit?");
+            press(user, "7\r", question);
+            EXPECT_EQ(user.text(2, 9, 8), "given   ");
+            if (mode == "c\r") expect_message(user, "n\r", not_updated);
+        }
+    }
+}
+
 TEST(modes, change_the_file_only_when_confirmed) {
     const customers shop(2, form());
     terminal user = shop.start();

@@ -97,13 +97,17 @@ static walk_stop unless_left(walk_stop stop) {
 }
 
 walk_stop entry_walk::run(op_link chain) const {
-    return unless_left(proc_group(routine, chain, mode & mode_rec::entry));
+    const seen_value seen(input);
+    const walk_stop stop = unless_left(proc_group(routine, chain, mode & mode_rec::entry));
+    if (stop != backed_out) seen.renew();
+    return stop;
 }
 
 walk_stop entry_walk::run_before() const {
     if (have_pending_key & button_pending) return walk_ended;
     const bool on_form = progress && is_form(routine);
-    return on_form ? unless_left(run_before_accept(routine, input, *progress)) : run(input.get(rec::before));
+    return unless_left(on_form ? run_before_accept(routine, input, *progress)
+                               : proc_group(routine, input.get(rec::before), mode & mode_rec::entry));
 }
 
 // --- before the input ---
@@ -150,7 +154,7 @@ bool entry_walk::trigger_refuses_value() const {
 
 // Statements that send the user back to an earlier field end the finishing.
 walk_stop entry_walk::finish_from(walk_stop from) const {
-    const walk_stop stop = proc(from.operation());
+    const walk_stop stop = proc_behind(input.operation, from.operation());
     if (stop.at_operation() && stop.operation() < input.operation) stop_finishing();
     return stop;
 }
@@ -377,6 +381,24 @@ walk_stop entry_walk::turn(op_link operation) {
         show_field(input, true);
     re_enter = 0;
     return act_on(end);
+}
+
+seen_value::seen_value(const accept_desc& input)
+    : field(input), storage(input_storage(input)), value(stored_value(input)) {}
+
+void seen_value::renew() const {
+    if (input_storage(field) == storage && stored_value(field) != value) show_field(field, true);
+}
+
+walk_stop proc_behind(op_link left, op_link from) {
+    const bool has_failed =
+        left != 0 && error_block_end(left) != 0 && table_get(left, op_record::next) == from;
+    if (!has_failed) return proc(from);
+    const accept_desc input = get_acc(left, true);
+    const seen_value seen(input);
+    const walk_stop stop = proc(from);
+    if (stop != backed_out) seen.renew();
+    return stop;
 }
 
 walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start) {

@@ -18,6 +18,21 @@ struct entry_start {
 // first operation behind them, where the walk goes on, or `backed_out` with `escape` set.
 walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start = {});
 
+// Statements that run for a field can give it another value. The user sees that before he confirms it.
+class seen_value {
+  public:
+    explicit seen_value(const accept_desc& input);  // which must outlive it
+    void renew() const;
+
+  private:
+    const accept_desc& field;
+    const std::uint8_t* storage;  // its subscript may have changed, too
+    checked_value value;
+};
+// Runs the statements from there on; those of ON ERROR belong to the input operation that the user has
+// `left`.
+walk_stop proc_behind(op_link left, op_link from);
+
 // Acts on `have_pending_key`: where to go on, or `walk_ended` for nowhere else. `redisplay` is set after a
 // click on a field.
 walk_stop proc_pending_key(bool& redisplay);

@@ -6,6 +6,7 @@
 #include "runtime/functions/functions.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/field_checks.h"
+#include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
@@ -113,7 +114,9 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
     show_field(input, true);
     const walk_stop itself(input.operation);
     if (!good) return itself;
+    const seen_value seen(input);
     const walk_stop stop = proc_group(routine, input.get(accept_rec::validations), 0);
+    seen.renew();
     kept.put_back();
     progress.end_turn(input);
     if (stop) return stop;

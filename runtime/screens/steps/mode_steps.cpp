@@ -142,7 +142,7 @@ static walk_stop start_on_ok(mode_step& step, walk_stop stop) {
 
 static walk_stop run_detail(const mode_step& step, op_link from) {
     const scoped_value drawing(di_drawing_for, step.drawing);
-    return proc(from);
+    return proc_behind(scr->field, from);
 }
 
 static walk_stop first_stop(mode_step& step, op_link start_field) {

@@ -11,7 +11,7 @@
 #include "runtime/screens/steps/steps.h"
 
 static walk_stop resume(walk_stop stop) {
-    return stop.at_operation() ? proc(stop.operation()) : stop;
+    return stop.at_operation() ? proc_behind(scr->field, stop.operation()) : stop;
 }
 
 // `progress` is made for the first field: few procedures have any.
