@@ -266,7 +266,7 @@ int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer
 int di_curses_input(di_field* field, std::span<char> buffer, int length) {
     WINDOW* body = field->window->body;
     if (!body) return di_key_cancel;
-    if (field->row >= body->lines || shown_col(field) >= body->cols) {
+    if (!is_in_sight(field->window, field->row, shown_col(field))) {
         // Without a word this would look as if the user had cancelled.
         message("Input field at %d,%d is outside its window of %d rows and %d columns", field->row + 1,
                 field->col + 1, int{body->lines}, int{body->cols});

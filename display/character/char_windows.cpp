@@ -93,6 +93,11 @@ static WINDOW* blank_screen() {
     return screen;
 }
 
+bool is_in_sight(const di_window* window, int row, int col) {
+    const WINDOW* const body = window->body;
+    return !body || (row < body->lines && col < body->cols);
+}
+
 int di_curses_act_win(di_window* window, std::string_view title) {
     if (window->body) return 0;
     if (is_frameless(window)) {

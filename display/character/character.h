@@ -28,6 +28,9 @@ struct input_place {
 };
 extern input_place current_input;
 
+// False where the terminal is too small for that place of the window.
+bool is_in_sight(const di_window* window, int row, int col);
+
 cell map_curses_attr(std::uint32_t field_flags, di_field_type type);
 int shown_col(const di_field* field);    // where the field starts, after its alignment
 int shown_width(const di_field* field);  // the part of its width that the window has room for

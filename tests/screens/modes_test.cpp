@@ -533,6 +533,16 @@ TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 }
 
+TEST(modes, remove_no_record_that_the_terminal_is_too_small_to_show) {
+    const customers shop(1,
+                         "SCREEN main PRIMARY cust ALLOW search remove DETAIL ACCEPT code @ 13,10 "
+                         "ACCEPT town @ 14,10 CONFIRM END-CONFIRM END-SCREEN");
+    terminal user = shop.start("main", {.rows = 12});
+    expect_message(user, "r", "This terminal is too small to show the record");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n");
+}
+
 TEST(modes, tell_not_confirmed_why_a_change_has_failed) {
     const customers shop(2, "FIELD turn PIC 9 " + form("", R"(CONFIRM NOT-CONFIRMED
         SET turn += 1  DISPLAY concat(str(turn), ": error ", str(FILE-STATUS), ".") @ 10,1  END-CONFIRM)"));

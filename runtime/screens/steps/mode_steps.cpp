@@ -1,6 +1,7 @@
 // One step of a screen in one mode: takes the record, walks the fields, confirms, and does the file work.
 #include <optional>
 
+#include "display/character/character.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
@@ -10,6 +11,7 @@
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/showing/record_fields.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/file_work.h"
@@ -73,10 +75,30 @@ static void make_room_for_entry(op_link routine) {
         clr_data(routine, 1);
 }
 
+// On a terminal that is too small for the screen.
+static bool is_record_out_of_sight(op_link routine) {
+    bool has_fields = false;
+    for (const auto operation :
+         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
+        if (table_get(operation, op_record::code) != op_accept) continue;
+        const accept_desc input = get_acc(operation, false);
+        if (input.has(accept_rec::suppress)) continue;
+        const window_place place = in_window(input.row, input.column);
+        if (is_in_sight(scr->window, static_cast<int>(place.row), static_cast<int>(place.column)))
+            return false;
+        has_fields = true;
+    }
+    return has_fields;
+}
+
 static bool prepare(mode_step& step) {
     scr->flags &= ~frame_stored;
     if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
         message_str(text_of(runtime_text::no_current_record));
+        return false;
+    }
+    if (has_all(step.flags, mode_rec::remove | mode_rec::process) && is_record_out_of_sight(step.routine)) {
+        message("This terminal is too small to show the record");
         return false;
     }
     if (only_enters(step.flags)) {
