@@ -112,6 +112,25 @@ TEST(workstation, ok_and_cancel_take_the_place_of_the_mode_bar_and_of_the_questi
     EXPECT_EQ(shop.stored(), " 10 Ulm       5\n 15 new       3\n");
 }
 
+TEST(workstation, a_button_leads_to_another_record_or_only_looks_at_some) {
+    const customers shop(4, R"(FIELD worth PIC 9999
+        SCREEN main PRIMARY cust ALLOW search remove DETAIL
+            ACCEPT code @ 2,10  ACCEPT town @ 3,10
+            OPTION "Third" @ 9,10  GET cust KEY IS 30 END-OPTION
+            OPTION "Look" @ 9,20  SELECT town FROM cust WHERE code = 40 DETAIL BREAK END-SELECT END-OPTION
+            OPTION "Rename" @ 9,30  GET cust LAST LOCK SET town = "last" UPDATE cust END-OPTION
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    const std::string bar = " Third Look Rename ";
+    expect_dialogue(shop, {{"10 town10" + bar + ">Find Remove", "click Look"},
+                           {"10 town10" + bar + ">Find Remove", "click Third"},
+                           {"30 town30" + bar + ">Find Remove", "click Remove"},
+                           {"Confirm Remove? (CANCEL returns to the last field) Yes No Cancel", "click Yes"},
+                           {"_ _" + bar + "Find >(Remove)", "click Rename"},
+                           {"40 last" + bar + "Find >Remove", "cancel"}});
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 last      5\n");
+}
+
 TEST(workstation, a_value_keeps_what_its_field_hides) {
     const customers shop(0, R"(
         FIELD born TYPE DATE  owed PIC 999.99  opens TYPE TIME  shuts TYPE TIME

@@ -86,10 +86,10 @@ static step_end go_to_end(op_link routine, bool top) {
 // --- the mouse ---
 
 static step_end screen_button(int hot_key, bool& found) {
-    const op_code code = do_screen_button(hot_key, true, &found).code();
-    if (code == op_exit || code == op_break) return end_by(code);
+    const step_end end =
+        run_between_steps(scr->routine, [&] { return do_screen_button(hot_key, true, &found); });
     re_enter = 0;
-    return step_end::done;
+    return end == step_end::by_exit || end == step_end::by_break ? end : step_end::done;
 }
 
 // A click makes a mode current, or presses a button of the screen.

@@ -75,6 +75,12 @@ static void make_room_for_entry(op_link routine) {
         clr_data(routine, 1);
 }
 
+static void note_start(mode_step& step) {
+    if (!step.object) return;
+    step.object->o_flags &= ~ob_any_change;
+    note_start_of_step(step.record, *step.object);
+}
+
 // On a terminal that is too small for the screen.
 static bool is_record_out_of_sight(op_link routine) {
     bool has_fields = false;
@@ -111,10 +117,7 @@ static bool prepare(mode_step& step) {
     }
     if (is_form(step.routine) && (step.flags & mode_rec::correct))
         note_form_values(step.routine, step.progress);
-    if (step.object) {
-        step.object->o_flags &= ~ob_any_change;
-        note_start_of_step(step.record, *step.object);
-    }
+    note_start(step);
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
@@ -317,6 +320,15 @@ static step_end walk(mode_step& step, walk_stop stop) {
             default: stop = run_statements(step, stop.operation());
         }
     }
+}
+
+step_end run_between_steps(op_link routine, const std::function<walk_stop()>& statements) {
+    mode_step step{routine, 0, primary_object(routine), 0};
+    const scoped_value running(running_step, &step.record);
+    note_start(step);
+    scr->flags |= frame_stored;  // nothing of the user's waits for it
+    const walk_stop stop = statements();
+    return stop.at_operation() ? leave_by(step, stop.code()) : finish(step, false);
 }
 
 step_end proc_modes(op_link routine, int mode_flags, op_link start_field) {

@@ -2,6 +2,8 @@
 // `routine` is a screen_rec, `mode_flags` are a mode_rec's; stops are explained in screen_state.h.
 #pragma once
 
+#include <functional>
+
 #include "runtime/screens/screen_state.h"
 
 struct step_progress;
@@ -18,6 +20,10 @@ inline bool only_enters(int mode_flags) {
 // One step of a screen. A correction starts at `start_field` (the key of an input) when that isn't 0.
 // Whatever it locks of the screen's object is released when it returns.
 step_end proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
+
+// Runs statements while the user is on the mode bar, as behind a button of the screen. They can lead him to
+// another record, like the routine that a mode performs.
+step_end run_between_steps(op_link routine, const std::function<walk_stop()>& statements);
 
 // Undoes a cancelled step and shows the record that was current. `with_confirm` also releases the lock and
 // runs NOT-CONFIRMED. Returns `walk_ended`, or where those statements want the step to go on, if it may.
