@@ -230,7 +230,9 @@ TEST(modes, go_on_with_the_record_shown_after_a_cancelled_step_and_behind_the_af
         "FIELD worth PIC 9999 rounds PIC 9 SCREEN main PRIMARY cust ALLOW search entry correct remove DETAIL "
         "EXTRACT cust SET worth += credit END-EXTRACT " +
             fields + "IF town = 'skip' CONTINUE END-IF CONFIRM NOT-CONFIRMED " + looks +
-            "END-CONFIRM AFTER " + looks + "SET rounds += 1  IF rounds = 1 BACK-TO-DETAIL END-IF END-SCREEN");
+            "END-CONFIRM AFTER SET rounds += 1  IF rounds = 1 " + looks +
+            "BACK-TO-DETAIL END-IF IF rounds = 2 TRANSACTION BEGIN GET cust FIRST LOCK SET credit = 9 "
+            "UPDATE cust TRANSACTION ROLL-BACK BACK-TO-DETAIL END-IF END-SCREEN");
     terminal user = shop.start();
     press(user, down, "town20");
     press(user, "e15\rnew\r7\ry\r" + cancel, "new");
@@ -239,9 +241,10 @@ TEST(modes, go_on_with_the_record_shown_after_a_cancelled_step_and_behind_the_af
     expect_message(user, "c\rother\r" + cancel, not_updated);
     press(user, "c\rskip\r\r", "town20");
     press(user, cancel + "ry\r" + down, "town30");
+    press(user, cancel + "c\rlast\r\ry\r" + down, "town40");
     leave(user);
     EXPECT_EQ(shop.stored(),
-              " 10 town10    5\n 15 newer     7\n 30 town30    5\n 40 town40    5\n 50 town50    5\n");
+              " 10 town10    5\n 15 newer     7\n 30 last      5\n 40 town40    5\n 50 town50    5\n");
 }
 
 // A record of the same file counts the changes.

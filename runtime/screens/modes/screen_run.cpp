@@ -122,11 +122,13 @@ static bool after_section_runs_back(op_link routine) {
 // Whatever the section has read, the user comes back to his record.
 static bool goes_back_to_detail(op_link routine) {
     object_info* const object = primary_object(routine);
-    step_record at_end{.frame = scr};
+    step_record at_end{.outer = running_step, .frame = scr};
     if (object) note_start_of_step(at_end, *object);
     if (!after_section_runs_back(routine)) return false;
     scr->flags |= frame_review_line;
-    if (scr->selection && follow_program(at_end, 0)) show_where_led(routine);
+    const scoped_value ended(running_step, &at_end);
+    if (!show_after_roll_back(routine, 0) && scr->selection && follow_program(at_end, 0))
+        show_where_led(routine);
     return true;
 }
 
