@@ -113,8 +113,8 @@ TEST(workstation, ok_and_cancel_take_the_place_of_the_mode_bar_and_of_the_questi
 }
 
 TEST(workstation, a_button_leads_to_another_record_or_only_looks_at_some) {
-    const customers shop(4, R"(FIELD worth PIC 9999
-        SCREEN main PRIMARY cust ALLOW search remove DETAIL
+    const customers shop(4, R"(
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search remove DETAIL
             ACCEPT code @ 2,10  ACCEPT town @ 3,10
             OPTION "Third" @ 9,10  GET cust KEY IS 30 END-OPTION
             OPTION "Look" @ 9,20  SELECT town FROM cust WHERE code = 40 DETAIL BREAK END-SELECT END-OPTION
@@ -126,7 +126,7 @@ TEST(workstation, a_button_leads_to_another_record_or_only_looks_at_some) {
                            {"10 town10" + bar + ">Find Remove", "click Third"},
                            {"30 town30" + bar + ">Find Remove", "click Remove"},
                            {"Confirm Remove? (CANCEL returns to the last field) Yes No Cancel", "click Yes"},
-                           {"_ _" + bar + "Find >(Remove)", "click Rename"},
+                           {"_ _" + bar + "Find >Remove", "click Rename"},
                            {"40 last" + bar + "Find >Remove", "cancel"}});
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 last      5\n");
 }
