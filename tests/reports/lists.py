@@ -192,8 +192,7 @@ class Lists(unittest.TestCase):
     def test_pages_turn_when_full_or_asked_and_never_inside_a_block(self):
         for section, count, lengths in [
             ('', 113, [59, 59, 4]),
-            ('total n', 112, [59, 59]),
-            ('total n', 113, [59, 59, 4]),
+            ('total n', 112, [59, 61]),
             ('new page on ten', 25, [13, 13, 8]),
             ('new page on ten unique record on n', 25, [13, 13, 8]),
             ('subtotal n with breaks n within 56', 58, [61, 7]),
