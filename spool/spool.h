@@ -10,14 +10,11 @@
 // the file's head goes on saying that the report is not finished.
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstdint>
 #include <list>
 #include <memory>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "display/display.h"
@@ -93,10 +90,9 @@ struct spool_ctx {
     std::string full_path;  // stays good when the program changes its directory
     head_places head;
     int fd = -1;
-    std::pair<dev_t, ino_t> identity;  // of the file
-    bool set_aside = false;            // open, but without its descriptor
-    bool numbered = false;             // the file is one of the report directory
-    int write_error = 0;               // the `errno` of the first write that failed
+    bool set_aside = false;  // the program writes another report meanwhile
+    bool numbered = false;   // the file is one of the report directory
+    int write_error = 0;     // the `errno` of the first write that failed
     print_pc* print_ctx = nullptr;
     di_window* window = nullptr;  // what `sf_window` was
     std::shared_ptr<report_screen> screen;
@@ -115,7 +111,7 @@ struct spool_ctx {
     spool_ctx& operator=(const spool_ctx&) = delete;
     ~spool_ctx();
 
-    bool is_open() const { return fd >= 0 || set_aside || print_ctx || screen; }
+    bool is_open() const { return fd >= 0 || print_ctx || screen; }
     bool is_xml() const { return !(flags & sf_plain_text); }
 };
 
@@ -126,7 +122,7 @@ extern spool_ctx* sf_printer_owner;
 
 // Opens the output and writes its head. For a report that is open, takes it up again.
 int spool(spool_ctx& report, di_text title);
-// Writes what is held back and gives up the descriptor until the next `spool`.
+// Writes what is held back, as another report comes before the next `spool`.
 int set_aside_sf(spool_ctx& report);
 int flush_sf(spool_ctx& report);
 // Numbered files are written a page at a time. This writes what all of them hold back, for another program

@@ -1,5 +1,4 @@
-// REPORT and REPORT FINISH. A program may have many reports open; one is current, and only that one holds a
-// descriptor.
+// REPORT and REPORT FINISH. A program may have many reports open; one is current.
 #include <algorithm>
 #include <cerrno>
 #include <optional>

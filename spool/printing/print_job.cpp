@@ -1,6 +1,6 @@
 // Start and end of print jobs, and which of them is current.
 //
-// 1. Only the current job has its output open; the others are opened again by their path.
+// 1. A job holds its output open to its end: by its path, another file could be there meanwhile.
 // 2. A job removes the print file that it made and the lock file that it holds, and no others.
 // 3. What prepares the printer is sent before pages are skipped, what resets it after that has stopped.
 #include <fcntl.h>
@@ -63,11 +63,6 @@ int print_abort(bool with_message) {
 
 // --- The start ---
 
-static void make_current(print_pc& job) {
-    if (current && current != &job && !current->output.close()) print_abort(true);
-    current = &job;
-}
-
 // "slave" may be a printer of the list, to give it a type.
 static bool names_no_printer(const std::string& name) {
     return name.empty() || name == "zorclient" || (name == "slave" && !has_cap_entry(name, "lib/printers"));
@@ -116,8 +111,8 @@ static file_descriptor open_for_job(const std::string& path, int flags) {
 
 // No colleague's link leads what is printed into a file of its user's. A pipe may well be somebody else's: a
 // spooler's.
-static bool open_to_add(print_pc& job, int flags) {
-    job.output = open_for_job(job.path, O_WRONLY | O_APPEND | O_NOCTTY | flags);
+static bool open_to_add(print_pc& job) {
+    job.output = open_for_job(job.path, O_WRONLY | O_APPEND | O_NOCTTY);
     if (!job.output || is_rightly_named(job.output.get(), job.path)) return static_cast<bool>(job.output);
     job.output.close();
     errno = EACCES;
@@ -130,7 +125,7 @@ static bool open_device(print_pc& job, const std::string& name) {
         if (!job.lock) return false;
     }
     job.path = job.printer.dev;
-    return open_to_add(job, 0) || failed("Can't open printer device", job.path);
+    return open_to_add(job) || failed("Can't open printer device", job.path);
 }
 
 static bool open_output(print_pc& job, const std::string& name, std::string_view form_type) {
@@ -167,14 +162,13 @@ static bool prepare_printer(print_pc& job, const print_options& options) {
 }
 
 int print_set_ex(std::string_view printer, const print_options& options) {
-    make_current(built_in);
+    current = &built_in;
     release(built_in);
     print_pc& job = built_in = {};
     const std::string name = lower_case(printer);
     if (!choose_printer(job, name, options.printcap)) return -1;
     if (!open_output(job, name, options.form_type)) return print_abort(false);
     job.running = true;
-    job.identity = file_identity(job.output.get());
     job.buffer_size = options.buffer_size > 0 ? options.buffer_size : usual_buffer_size;
     job.caller_value = options.caller_value;
     set_line_drawing(job);
@@ -236,15 +230,8 @@ print_pc* print_save_pc() {
 
 int print_set_pc(print_pc* context) {
     if (!context) return -1;
-    make_current(*context);
-    if (!context->running) return -1;
-    if (context->output || context->path.empty()) return 0;
-    if (open_to_add(*context, context->owns_file ? O_NOFOLLOW : 0)) {
-        if (file_identity(context->output.get()) == context->identity) return 0;
-        errno = ESTALE;  // somebody has put another file there
-    }
-    failed("Can't open", context->path);
-    return print_abort(false);
+    current = context;
+    return context->running ? 0 : -1;
 }
 
 void print_free_pc(print_pc* context) {

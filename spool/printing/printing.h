@@ -63,11 +63,10 @@ struct print_pc {
     printer_description cap;
     std::array<char, 128> line_drawing{};  // the printer's character for each line-drawing letter
 
-    bool running = false;              // between print_set and print_end or print_abort
-    bool abandoned = false;            // by print_abort
-    std::string path;                  // the print file or the device; empty for the terminal's printer
-    file_descriptor output;            // open only while the job is the current one
-    std::pair<dev_t, ino_t> identity;  // of the output
+    bool running = false;    // between print_set and print_end or print_abort
+    bool abandoned = false;  // by print_abort
+    std::string path;        // the print file or the device; empty for the terminal's printer
+    file_descriptor output;
     file_descriptor forms;
     file_descriptor lock;  // of the device, see device_lock.h
     bool owns_file = false;

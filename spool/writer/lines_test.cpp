@@ -165,7 +165,7 @@ TEST_F(text_report, goes_on_in_no_other_file_that_has_its_name) {
     report.path = directory + "/out";
     open();
     set_aside_sf(report);
-    std::filesystem::rename(report.path, directory + "/moved");
+    std::filesystem::remove(report.path);  // its number is free for the next file, if nobody holds it
     write_file("out", "his");
     EXPECT_EQ(spool(report, {}), -1);
     EXPECT_EQ(errno, ESTALE);

@@ -216,7 +216,7 @@ static int start_report(spool_ctx& report, di_text title) {
 
 int spool(spool_ctx& report, di_text title) {
     if (report.print_ctx) return print_set_pc(report.print_ctx);
-    if (report.set_aside) return reopen_report_file(report);
+    if (report.set_aside) return take_up_report_file(report);
     if (report.fd >= 0) return 0;
     forget_last_run(report);
     choose_kind(report);
@@ -235,7 +235,6 @@ int set_aside_sf(spool_ctx& report) {
     report.screen.reset();
     if (report.fd < 0) return 0;
     flush_sf(report);
-    close_report_file(report);
     report.set_aside = true;
     return sf_status(report);
 }
@@ -251,7 +250,7 @@ static void end_print_job(spool_ctx& report) {
 int fin_sf(spool_ctx& report) {
     if (!report.is_open()) return 0;
     if (report.screen) report.screen->raise();
-    if (report.set_aside && reopen_report_file(report) != 0) sf_note_loss(report);
+    if (report.set_aside && take_up_report_file(report) != 0) sf_note_loss(report);
     write_buffered_page(report);
     if (report.is_xml()) end_xml(report);
     flush_sf(report);

@@ -30,7 +30,7 @@ static bool send_buffer(spool_ctx& report) {
     if (report.print_ctx)
         return (print_get_pc() == report.print_ctx || print_set_pc(report.print_ctx) == 0) &&
                print_fmt(report.out_buf) != -1;
-    if (report.set_aside && reopen_report_file(report) != 0) return false;
+    if (report.set_aside && take_up_report_file(report) != 0) return false;
     return write_all(report.fd, report.out_buf);
 }
 

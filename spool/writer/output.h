@@ -22,7 +22,7 @@ void patch_status(spool_ctx& report, char status);
 
 // Opens the file of `path`, or a new numbered one.
 int create_report_file(spool_ctx& report);
-int reopen_report_file(spool_ctx& report);
+int take_up_report_file(spool_ctx& report);
 
 int used_columns(const spool_ctx& report);  // of the current line: behind them it is as `reset_sf` leaves it
 void change_attr(spool_ctx& report, report_attr attributes);

@@ -116,21 +116,21 @@ int create_report_file(spool_ctx& report) {
     report.numbered = report.path.empty();
     report.fd = report.numbered ? take_number(report) : open_named(report.path);
     if (report.fd < 0) return -1;
-    report.identity = file_identity(report.fd);
     report.full_path = report.path.starts_with('/') ? report.path : current_directory() + '/' + report.path;
     if (report.numbered) adopt_numbered_file(report);
     return 0;
 }
 
-// Somebody else may have put a file of his in the place of the report.
-int reopen_report_file(spool_ctx& report) {
-    file_descriptor file(open_retrying(report.full_path, 0));
-    if (!file) return -1;
-    if (file_identity(file.get()) != report.identity) {
+// Somebody may have put another file in the place of the report, or written at its end. The descriptor is
+// held all the time: no other file gets the number of one that is open.
+int take_up_report_file(spool_ctx& report) {
+    struct stat named {};
+    struct stat held {};
+    if (stat(report.full_path.c_str(), &named) != 0 || fstat(report.fd, &held) != 0) return -1;
+    if (named.st_dev != held.st_dev || named.st_ino != held.st_ino) {
         errno = ESTALE;
         return -1;
     }
-    report.fd = file.release();
     report.set_aside = false;
     lseek(report.fd, 0, SEEK_END);
     return 0;
