@@ -91,18 +91,18 @@ bool is_job_mark_of(const std::string& mark, const std::string& user, uid_t numb
 }
 
 void remove_false_marks() {
-    static std::set<std::pair<ino_t, std::string>> right_ones;
+    static std::set<std::pair<uid_t, std::string>> right_ones;
     std::error_code error;
     for (std::filesystem::directory_iterator entry(batch_directory(), error), end; !error && entry != end;
          entry.increment(error)) {
         const std::string folder = entry->path().filename(), user = user_of_folder(folder);
         struct stat status {};
         const file_descriptor place = user.empty() ? file_descriptor() : open_closed_folder(folder, status);
-        if (!place || status.st_uid == 0 || right_ones.contains({status.st_ino, folder})) continue;
+        if (!place || status.st_uid == 0 || right_ones.contains({status.st_uid, folder})) continue;
         const std::optional<account> owner = find_account(status.st_uid);
         if (!owner) continue;  // whoever knows the users may be away
         if (owner->name == user) {
-            right_ones.emplace(status.st_ino, folder);
+            right_ones.emplace(status.st_uid, folder);
         } else if (fchownat(place.get(), "", 0, 0, AT_EMPTY_PATH) == 0) {  // from now on it stays as it is
             log_error("'%s' was made by '%s': removed\n", terminal_text(folder).c_str(), owner->name.c_str());
             unlinkat(place.get(), word_file, 0);
