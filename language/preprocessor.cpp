@@ -12,6 +12,7 @@
 #include "language/scanner_state.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 
 namespace {
@@ -50,7 +51,7 @@ struct source_reader {
 
 }  // namespace
 
-static void read_source(preprocessor& work, const std::string& path, int depth,
+static void read_source(preprocessor& work, const held_file& source, int depth,
                         std::optional<text_authors> others);
 
 static std::string directory_of(const std::string& path) {
@@ -144,7 +145,8 @@ void source_reader::include(std::string_view rest) {
     const std::string missing = std::strerror(ENOENT);
     std::string reason;
     for (const std::string& place : places) {
-        if (const std::string found = obstacle(path, place + name, others); !found.empty()) {
+        const held_file included(place + name);
+        if (const std::string found = obstacle(path, included.path(), others); !found.empty()) {
             if (reason.empty() && found != missing) reason = " (" + found + ')';
             continue;
         }
@@ -152,7 +154,7 @@ void source_reader::include(std::string_view rest) {
             err_msg("Include files nested too deeply", name);
             return;
         }
-        read_source(work, place + name, depth + 1, others);
+        read_source(work, included, depth + 1, others);
         gw_source = path;
         lineno = lines_read;
         mark_line(lines_read + 1);
@@ -246,18 +248,19 @@ void source_reader::run() {
     }
 }
 
-static void read_source(preprocessor& work, const std::string& path, int depth,
+static void read_source(preprocessor& work, const held_file& source, int depth,
                         std::optional<text_authors> others) {
-    std::optional<std::string> text = file_contents(path);
+    std::optional<std::string> text;
+    if (!is_strangers_pipe(source.file.get())) text = file_contents(source.path());  // it could wait for ever
     if (!text) {
-        err_msg("Can't open file", path);
+        err_msg("Can't open file", source.name);
         return;
     }
-    if (!others && work.keeps_private_files && !is_users_own_work(path)) others.emplace();
-    if (others) others->add(path);
-    source_reader{work, path, depth, std::move(others), std::move(*text), 0, 0, false, {}}.run();
+    if (!others && work.keeps_private_files && !is_users_own_work(source.name)) others.emplace();
+    if (others) others->add(source.path());
+    source_reader{work, source.name, depth, std::move(others), std::move(*text), 0, 0, false, {}}.run();
 }
 
 void preprocess(preprocessor& work, const std::string& path) {
-    read_source(work, path, 0, std::nullopt);
+    read_source(work, held_file(path), 0, std::nullopt);
 }

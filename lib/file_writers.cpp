@@ -8,11 +8,7 @@
 #include <climits>
 #include <filesystem>
 
-#include "lib/descriptor.h"
-
-static std::string system_name(int file) {
-    return "/proc/self/fd/" + std::to_string(file);
-}
+#include "lib/held_file.h"
 
 // Those of an open file, or of one that is open as a place only.
 static access_grants grants_of(int file, mode_t right) {

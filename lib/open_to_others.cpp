@@ -8,7 +8,7 @@
 #include <map>
 #include <optional>
 
-#include "lib/descriptor.h"
+#include "lib/held_file.h"
 
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
@@ -129,7 +129,7 @@ bool is_open_to_readers_of(const struct stat& other, const std::string& path) {
 
 bool is_open_to_writers_of(int shared, int folder, int file, mode_t use) {
     file_rights rights;
-    const bool is_known = read_rights("/proc/self/fd/" + std::to_string(shared), rights);
+    const bool is_known = read_rights(system_name(shared), rights);
     if (is_known && !may_let_others(rights, S_IWOTH)) return true;
     file_writers writers;
     const auto may_use = [&](int place, mode_t right) {

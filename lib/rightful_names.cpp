@@ -17,9 +17,9 @@
 #include <string_view>
 #include <vector>
 
-#include "lib/descriptor.h"
 #include "lib/file_rights.h"
 #include "lib/file_writers.h"
+#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 
 static bool is_strangers(uid_t owner) {
@@ -30,10 +30,6 @@ static int refuse(int file) {
     if (file >= 0) close(file);
     errno = EACCES;
     return -1;
-}
-
-static std::string system_name(int file) {
-    return "/proc/self/fd/" + std::to_string(file);
 }
 
 // --- pipes

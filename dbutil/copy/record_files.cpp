@@ -78,6 +78,12 @@ bool record_reader::read(std::uint8_t* record) {
     return file.call(io_op::read, backwards ? mode_previous : mode_next, record) >= 0;
 }
 
+mode_t record_reader::mode_of_copy(const std::string& copy) {
+    if (file.is_local()) return mode_of_local_copy(layout.file_type, file.handle(), file.path(), copy);
+    io_file_status status;
+    return file.find_status(status) ? mode_of_remote_copy(status) : 0666;
+}
+
 void record_reader::close() {
     if (!mapped.empty()) munmap(const_cast<char*>(mapped.data()), mapped.size());
     mapped = unread = {};
@@ -154,16 +160,7 @@ bool record_writer::take_rights() const {
     return true;
 }
 
-mode_t record_writer::mode_of_output() const {
-    data_file source(plan.source.layout, plan.source.file);
-    const std::string extension = plan.source.layout.file_type == 'I' ? ".dat" : "";
-    if (source.is_local()) return mode_of_copy(source.path() + extension, target.path());
-    io_file_status status;
-    const bool is_known = source.open(mode_read_only | mode_tolerant) && source.find_status(status);
-    return is_known ? mode_of_remote_copy(status) : 0666;
-}
-
-bool record_writer::create(bool is_there) {
+bool record_writer::create(record_reader& source, bool is_there) {
     if (!may_change()) return fail(ISERR_FILE_LOCKED);
     if (!target.is_local()) return is_unfinished = open_in_place(mode_create | mode_lock);
     struct stat status;
@@ -171,7 +168,7 @@ bool record_writer::create(bool is_there) {
     const bool is_special =
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
     if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
-    const narrower_mask mask(mode_of_output());
+    const narrower_mask mask(source.mode_of_copy(target.path()));
     const std::string old = target.path() + (is_indexed ? ".dat" : "");
     if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
     replaces = is_there || std::filesystem::is_symlink(old);  // one that leads nowhere

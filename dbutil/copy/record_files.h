@@ -29,7 +29,8 @@ class record_reader {
     bool start(bool from_the_end);
     int known_count();  // -1 unless it is an indexed file
     bool read(std::uint8_t* record);
-    long line() const { return number; }  // of the record read last; below 0: from the end
+    mode_t mode_of_copy(const std::string& copy);  // what that may allow others at most
+    long line() const { return number; }           // of the record read last; below 0: from the end
     void close();
 
   private:
@@ -52,8 +53,9 @@ class record_writer {
 
     bool exists() { return target.exists(); }
     bool has_lost_its_index() const;
-    // Replaces a file only if it was there before. Waits for another copy into the same file.
-    bool create(bool is_there);
+    // As private as the open source. Replaces a file only if it was there before. Waits for another copy into
+    // the same file.
+    bool create(record_reader& source, bool is_there);
     bool open_to_add();
     bool write(std::uint8_t* record);
     bool finish();
@@ -68,7 +70,6 @@ class record_writer {
     bool flush();
     bool finish_indexed();
     void find_replaced();
-    mode_t mode_of_output() const;  // at most, for others
     bool take_rights() const;
 
     const copy_plan& plan;

@@ -18,7 +18,7 @@ text_result write_text_file(report_list& list, const std::string& path, converte
     mode_t widest = 0666;
     const action_counts converted = for_chosen_reports(list, [&](report_file& report) {
         announce(txt::now_converting, report.facts);
-        if (!directory_is_remote()) widest &= mode_of_copy(report.facts.name, path);
+        widest &= report.mode_of_copy(path);
         return convert_report(report, format, breaks, content);
     });
     clrmsg();

@@ -44,7 +44,8 @@ static std::string banner_page(const report_facts& report) {
     return page + "\n\f";
 }
 
-static bool start_job(const report_facts& report, const print_setup& setup, page_range range) {
+static bool start_job(const report_file& file, const print_setup& setup, page_range range) {
+    const report_facts& report = file.facts;
     const print_options options{
         .depth = report.has_form_feeds ? report.length : -leading_number(setup.page_length),
         .width = report.width,
@@ -54,7 +55,7 @@ static bool start_job(const report_facts& report, const print_setup& setup, page
         .printcap = setup.printcap,
         .forms_file = setup.preform};
     // A spooler's file lies where all can see it.
-    const narrower_mask mask(directory_is_remote() ? 0666 : mode_of_copy(report.name, get_tmp_dir() + '/'));
+    const narrower_mask mask(file.mode_of_copy(get_tmp_dir() + '/'));
     if (print_set_ex(setup.printer, options) == 0) return true;
     mess(txt::print_setup_error, report.name, txt::report_word);
     return false;
@@ -74,7 +75,7 @@ static bool send_pages(report_file& report, page_range range) {
 static bool qprint(report_file& report, const print_setup& setup, page_range range, int copies,
                    print_claim& claim) {
     for (int copy = 0; copy < copies; ++copy) {
-        if (!start_job(report.facts, setup, range)) return false;
+        if (!start_job(report, setup, range)) return false;
         const bool spooler_copies = spooler_makes_copies();
         const bool passes_through = print_get_pc()->path.empty();
         const bool sent = send_pages(report, range);

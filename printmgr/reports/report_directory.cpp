@@ -17,6 +17,8 @@
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/display.h"
+#include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -184,6 +186,10 @@ std::optional<file_status> stored_file::status() const {
     const io_file_status& told = answer.status;
     const std::string owner(told.owner.data(), strnlen(told.owner.data(), told.owner.size()));
     return file_status{told.uid, owner, owner.size() == told.owner.size(), told.modified, told.size};
+}
+
+mode_t stored_file::mode_of_copy(const std::string& copy) const {
+    return directory_is_remote() ? 0666 : ::mode_of_copy(system_name(handle), copy);
 }
 
 bool stored_file_exists(const std::string& name) {

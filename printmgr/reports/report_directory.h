@@ -52,6 +52,7 @@ class stored_file {
     bool seek(std::int64_t offset);
     bool write_at(std::int64_t offset, std::string bytes);
     std::optional<file_status> status() const;
+    mode_t mode_of_copy(const std::string& copy) const;  // what that may allow others at most
 
   private:
     int handle = -1;

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/new_file.h"
 #include "lib/rightful_names.h"
 #include "lib/site/settings.h"
@@ -21,10 +22,10 @@ static std::string convert(const std::string& html_name, const std::string& text
     if (html_name.empty()) return "Can't find html file name";
     const std::string unreadable = "Can't open " + html_name + " to read.";
     const file_descriptor found(open_rightly_named(html_name, O_RDONLY));
-    std::ifstream html("/proc/self/fd/" + std::to_string(found.get()));
+    std::ifstream html(system_name(found.get()));
     if (!html) return unreadable;
     if (text_name.empty()) return "Can't find txt file name.";
-    const narrower_mask mask(mode_of_copy(html_name, text_name));
+    const narrower_mask mask(mode_of_copy(system_name(found.get()), text_name));
     named_output text;
     if (!text.open(text_name)) return "Can't open " + text_name + " to write.";
     const auto write = [&](std::string_view page) { return write_all(text.descriptor(), page); };

@@ -5,10 +5,22 @@
 #include <string>
 #include <vector>
 
-// What a stylesheet may take from the directories of these files: the files that others can read, too.
-// Another maker's own are among them, but not what only this user can read.
-std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths);
+#include "lib/held_file.h"
 
-// From now on this process, and what it becomes, opens only these files, those below these directories, and
-// the system's. Does nothing where the system can't do it.
-void limit_reading_to(const std::vector<std::string>& paths);
+class reading_limits {
+  public:
+    reading_limits();
+
+    void allow(int file);  // or all below a directory
+    void allow(const std::string& path) { allow(held_file(path).file.get()); }
+    // What a stylesheet may take from the directories of these: the files that others can read, too. Another
+    // maker's own are among them, but not what only this user can read.
+    void allow_shared_files_beside(const std::vector<held_file>& texts);
+
+    // From now on this process, and what it becomes, opens only these files and the system's. Does nothing
+    // where the system can't do it.
+    void set() const;
+
+  private:
+    file_descriptor rules;
+};

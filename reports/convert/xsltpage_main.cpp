@@ -19,6 +19,7 @@
 #include <charconv>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <optional>
 #include <thread>
@@ -45,6 +46,7 @@ namespace {
 
 struct options {
     std::string report, stylesheet, page;
+    int held = -1;  // the report, held from when it is judged: others may exchange what has its name
 };
 
 }  // namespace
@@ -121,14 +123,26 @@ static void limit_time() {
     setrlimit(RLIMIT_CPU, &limit);
 }
 
-static void limit_reading(const std::string& report, const std::string& stylesheet) {
-    std::vector<std::string> readable = shared_files_beside(
-        {report, stylesheet, "custom_xsl/.", report.substr(0, report.rfind('/') + 1) + "custom_xsl/."});
-    get_talven();
-    readable.insert(readable.end(), {report, stylesheet, harmless_maker()});
-    for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'})
-        if (place.size() > 1) readable.push_back(place + "custom_xsl");
-    limit_reading_to(readable);
+static void limit_reading(int held, const std::string& report, const std::string& stylesheet) {
+    reading_limits limits;
+    std::vector<held_file> texts;
+    texts.emplace_back(report, file_descriptor(held));
+    texts.emplace_back(stylesheet);
+    for (const held_file& text : texts) limits.allow(text.file.get());
+    limits.allow(harmless_maker());
+
+    const std::string folder = "custom_xsl/.";
+    texts.emplace_back(folder);
+    texts.emplace_back(report.substr(0, report.rfind('/') + 1) + folder);
+    for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'}) {
+        if (place.size() < 2) continue;
+        if (is_in_users_place(place + folder))
+            limits.allow(place + folder);
+        else
+            texts.emplace_back(place + folder);
+    }
+    limits.allow_shared_files_beside(texts);
+    limits.set();
 }
 
 // Becomes xsltproc, which ends with the process that reads its page.
@@ -136,7 +150,7 @@ constexpr char own_run[] = "--own", others_run[] = "--others";
 static int run_processor(std::string_view kind, char** files, char** command) {
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     limit_time();
-    if (kind == others_run) limit_reading(files[0], files[1]);
+    if (kind == others_run) limit_reading(std::atoi(files[0]), files[1], files[2]);
     execvp(command[0], command);
     return complain("run", command[0]);
 }
@@ -196,9 +210,16 @@ static void tell_of_long_wait(const std::string& report) {
 // command. False after a message.
 static bool run(const options& given, const char* kind, const std::vector<std::string>& words,
                 const block_taker& take) {
-    std::vector<std::string> command = {"/proc/self/exe", kind,        given.report,
-                                        given.stylesheet, "xsltproc",  "--nonet",
-                                        "--novalid",      "--nowrite", "--nomkdir"};
+    std::vector<std::string> command = {"/proc/self/exe",
+                                        kind,
+                                        std::to_string(given.held),
+                                        given.report,
+                                        given.stylesheet,
+                                        "xsltproc",
+                                        "--nonet",
+                                        "--novalid",
+                                        "--nowrite",
+                                        "--nomkdir"};
     command.insert(command.end(), words.begin(), words.end());
     child_errors errors;
     piped_child processor(command, piped_child::from_output);
@@ -248,7 +269,7 @@ static int transform(options given, named_output& page) {
     if (stylesheet.empty()) {
         const auto keep = [&](std::string_view block) { return write_all(harmless.get(), block); };
         if (!make_harmless(given, file_address(given.stylesheet), keep)) return 1;
-        stylesheet = "/proc/self/fd/" + std::to_string(harmless.get());
+        stylesheet = system_name(harmless.get());
     }
     ascii_html ascii;
     const bool made =
@@ -262,8 +283,8 @@ static int transform(options given, named_output& page) {
 int main(int argc, char** argv) {
     fill_standard_files();
     print_plainly();
-    if (argc > 4 && (argv[1] == std::string_view(own_run) || argv[1] == std::string_view(others_run)))
-        return run_processor(argv[1], argv + 2, argv + 4);
+    if (argc > 5 && (argv[1] == std::string_view(own_run) || argv[1] == std::string_view(others_run)))
+        return run_processor(argv[1], argv + 2, argv + 5);
     options given;
     if (!read_options(argc, argv, given)) {
         std::fputs(
@@ -272,8 +293,11 @@ int main(int argc, char** argv) {
             stderr);
         return 1;
     }
+    const file_descriptor report(open_rightly_named(given.report, O_PATH));
+    given.held = report.get();
+    fcntl(given.held, F_SETFD, 0);  // the processor gets it, too
     const narrower_mask mask(
-        mode_of_copy(given.report.empty() ? given.stylesheet : given.report, given.page));
+        mode_of_copy(given.report.empty() ? given.stylesheet : system_name(given.held), given.page));
     named_output page;
     return page.open(given.page) ? transform(given, page) : complain("create", given.page);
 }
