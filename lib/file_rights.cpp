@@ -6,6 +6,8 @@
 #include <cerrno>
 
 #include "lib/access_grants.h"
+#include "lib/held_file.h"
+#include "lib/open_to_others.h"
 
 constexpr char access_list[] = "system.posix_acl_access", default_list[] = "system.posix_acl_default";
 
@@ -73,11 +75,13 @@ bool give_rights_of(const file_rights& other, int file) {
     return own.st_uid == other.st_uid || fchown(file, other.st_uid, same) == 0 || geteuid() != 0;
 }
 
+// One of the user's own may also have been moved there, because it is open to a colleague.
 bool give_rights_of_replaced(const file_rights& replaced, int file) {
     file_rights old = replaced, own;
-    if (old.st_uid == geteuid()) return give_rights_of(old, file);
+    const bool is_users = old.st_uid == geteuid(), is_private = (widest_of_new_files & 0666) != 0666;
+    if (is_users && (!is_private || is_in_users_place(system_name(file)))) return give_rights_of(old, file);
     if (!read_rights(file, own)) return false;
-    const mode_t given = mode_of_new_file();
+    const mode_t given = is_users ? widest_of_new_files : mode_of_new_file();
     const bool group_reads = given & (own.st_gid == old.st_gid ? S_IRGRP : S_IROTH);
     if (own.list.empty()) old.st_mode = old.mode_of_group();
     old.list = own.list;  // the one that the folder gives to all
