@@ -1,6 +1,9 @@
 // AUDIT: every change to chosen objects goes into a text file. An entry is a header line "1|...", a line
 // "2|FIELD|VALUE" for each part of the object's first key, and for an update "3|FIELD|OLD|NEW" for each
 // element that changed. It is written at once, so that the entries of several sessions don't mix.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -101,6 +104,17 @@ static mode_t mode_of_new(const std::string& path) {
     return widest;
 }
 
+// Who has made it reads there what the program changes, also in files that are closed to him. Whoever owns
+// the folder may keep a common one there.
+static bool may_hold_changes(int file, const std::string& path) {
+    struct stat status, folder;
+    if (fstat(file, &status) != 0 || stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) != 0)
+        return false;
+    const bool is_trusted =
+        status.st_uid == geteuid() || status.st_uid == 0 || status.st_uid == folder.st_uid;
+    return is_trusted || !S_ISREG(status.st_mode) || !(status.st_mode & 0066 & ~mode_of_new(path));
+}
+
 namespace {
 
 struct audit_file {
@@ -137,6 +151,12 @@ struct audit_file {
             if (create) mask.emplace(mode_of_new(path));
             errno = iserrno = 0;
             const int opened = io_text({.op = io_op::open, .mode = mode | create, .path = path});
+            if (opened >= 0 && !create && !io_is_remote({.op = io_op::write, .mode = mode}) &&
+                !may_hold_changes(opened, path)) {
+                io_text({.op = io_op::close, .mode = mode, .handle = opened});
+                errno = EACCES;
+                return -1;
+            }
             if (opened >= 0 || (errno != ENOENT && errno != EEXIST && iserrno != ENOENT && iserrno != EEXIST))
                 return opened;
         }
