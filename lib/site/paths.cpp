@@ -48,17 +48,40 @@ static bool has_address_with_login(std::string_view value) {
     return false;
 }
 
-bool is_secret_variable(std::string_view name, std::string_view value) {
+static bool is_secret_name(std::string_view name) {
     std::string words = '_' + std::string(name) + '_';
     map2upper(words);
-    if (words == "_PWD_" || words == "_OLDPWD_") return false;
     // The last ones name addresses, some of which hold a password.
     constexpr std::string_view marks[] = {
-        "PASS",  "PWD",   "PW_",  "SECRET", "TOKEN", "KEY",   "CREDENTIAL", "_CRED_",           "_CREDS_",
-        "AUTH_", "OAUTH", "URL_", "URI_",   "DSN_",  "CONN_", "PROXY_",     "CONNECTION_STRING"};
-    return std::ranges::any_of(marks,
-                               [&](std::string_view mark) { return words.find(mark) != words.npos; }) ||
-           has_address_with_login(value);
+        "PASS",  "PWD",   "PW_",  "SECRET", "TOKEN", "KEY",   "CREDENTIAL",  "_CRED_", "_CREDS_", "_PAT_",
+        "AUTH_", "OAUTH", "URL_", "URI_",   "DSN_",  "CONN_", "CONNECTION_", "PROXY_", "COOKIE"};
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return words.find(mark) != words.npos; });
+}
+
+// As in "host=db password=tiger" or "{'token': 'x'}".
+static bool holds_secret_setting(std::string_view value) {
+    constexpr std::string_view of_names = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-";
+    for (std::size_t sign = 0; (sign = value.find_first_of("=:", sign)) != value.npos; ++sign) {
+        std::string_view before = value.substr(0, sign);
+        before = before.substr(0, before.find_last_not_of(" \"'") + 1);
+        const std::size_t start = before.find_last_not_of(of_names) + 1;
+        const bool is_of_path = start > 0 && (before[start - 1] == '/' || before[start - 1] == '.');
+        if (!is_of_path && is_secret_name(before.substr(start))) return true;
+    }
+    return false;
+}
+
+// As in "ann/word@database".
+static bool has_login(std::string_view value) {
+    const std::size_t at = value.find('@'), slash = value.find('/');
+    return slash != value.npos && slash > 0 && at != value.npos && slash < at &&
+           value.substr(0, at).find_first_of(" :./", slash + 1) == value.npos;
+}
+
+bool is_secret_variable(std::string_view name, std::string_view value) {
+    const bool is_folder = name == "PWD" || name == "OLDPWD";
+    return (!is_folder && is_secret_name(name)) || has_address_with_login(value) || has_login(value) ||
+           holds_secret_setting(value);
 }
 
 bool runs_with_raised_rights() {

@@ -114,12 +114,15 @@ TEST_F(paths, menus_run_for_the_current_module) {
 }
 
 TEST_F(paths, a_variable_that_may_hold_a_password_is_known_by_its_name_or_its_look) {
-    for (const char* name :
-         {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "DATABASE_URI", "PG_DSN", "MYSQL_CONN", "REDISCLI_AUTH",
-          "AWS_SECRET_ID", "https_proxy", "DB_PWD_OLD", "MAIL_AUTH_WORD", "Bank_Cred", "DB_URL_2"})
+    for (const char* name : {"MYSQL_PWD", "PgPassword", "DATABASE_URL", "DATABASE_URI", "PG_DSN",
+                             "MYSQL_CONN", "REDISCLI_AUTH", "AWS_SECRET_ID", "https_proxy", "GITHUB_PAT",
+                             "DB_PWD_OLD", "MAIL_AUTH_WORD", "Bank_Cred", "DB_URL_2"})
         EXPECT_TRUE(is_secret_variable(name, "x")) << name;
-    for (const char* value : {"ftp://ann:word@host/x", "a http://b/ https://token@host"})
+    for (const char* value : {"ftp://ann:word@host/x", "a http://b/ https://token@host", "ann/tiger@db",
+                              "host=db password=tiger", "{'user': 'ann', \"Pwd\" : 'x'}"})
         EXPECT_TRUE(is_secret_variable("SHOP", value)) << value;
     for (const char* name : {"PWD", "OLDPWD", "XAUTHORITY", "ZORPATH", "HOME", "CREDITORS"})
         EXPECT_FALSE(is_secret_variable(name, "http://host/ann@host")) << name;
+    for (const char* value : {"/firm/key:/usr/bin", "ann@host", "/home/ann@host/x", "=", "di=34:ln=35", ":0"})
+        EXPECT_FALSE(is_secret_variable("SHOP", value)) << value;
 }
