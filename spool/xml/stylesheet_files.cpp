@@ -49,6 +49,13 @@ enum class last_resort { installation, application };
 
 }  // namespace
 
+// Who can't change the report mustn't change what it shows: no text, and no figure.
+static bool may_draw(const std::string& path, const spool_ctx& report) {
+    if (is_users_own_work(path) || !is_in_users_place(report.full_path)) return true;
+    message("'%s' is not used for a report in a closed folder: others may write it", path.c_str());
+    return false;
+}
+
 // A title may come from anywhere, so it must not lead out of the folder.
 static std::string find_custom(const spool_ctx& report, std::string_view name, const std::string& kind,
                                last_resort last) {
@@ -60,7 +67,7 @@ static std::string find_custom(const spool_ctx& report, std::string_view name, c
         places.insert(places.end() - (last == last_resort::installation), application + '/');
     for (const std::string& place : places) {
         const std::string path = place + "custom_" + kind + '/' + std::string(name) + '.' + kind;
-        if (access(path.c_str(), F_OK) == 0) return path;
+        if (access(path.c_str(), F_OK) == 0 && may_draw(path, report)) return path;
     }
     return {};
 }
