@@ -1,6 +1,7 @@
 #include "lib/open_to_others.h"
 
 #include <fcntl.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -92,8 +93,16 @@ bool is_in_users_place(const std::string& path) {
            is_closed_from_above(directory_of(real_path));
 }
 
+// Browsers leave such a mark on what they fetch, and the mail desk on attachments.
+static bool came_from_elsewhere(const std::string& path) {
+    std::string names(0x10000, '\0');
+    const ssize_t length = listxattr(path.c_str(), names.data(), names.size());
+    names.resize(static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
+    return ('\0' + names).find(std::string("\0user.xdg.origin.", 17)) != names.npos;
+}
+
 bool is_users_own_work(const std::string& path) {
-    return is_in_users_place(path) && is_closed(real_name(path), 0);
+    return is_in_users_place(path) && is_closed(real_name(path), 0) && !came_from_elsewhere(path);
 }
 
 // The user's own may have been put there by those who may write in its folder.

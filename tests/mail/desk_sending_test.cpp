@@ -113,6 +113,10 @@ TEST_F(desk_sending, a_foreign_message_is_read_and_its_files_extracted) {
     ann.wait_for("Appointments");
     for (const char* name : {"x.bin", "list.txt"})
         EXPECT_EQ(file_text(site.home("ann") / name), file_text(site.directory / name));
+    // By which programs know that it isn't ann's own work.
+    EXPECT_EQ(site.run("python3 -c \"import os; print(os.listxattr('" +
+                       (site.home("ann") / "x.bin").string() + "'))\""),
+              "['user.xdg.origin.email.from']\n");
 }
 
 TEST_F(desk_sending, a_forward_keeps_every_part_and_gains_a_remark_and_a_file) {

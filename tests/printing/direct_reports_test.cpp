@@ -206,10 +206,11 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
     }
 
     // Nor when a program has copied it into the user's own folder, for a report of his.
-    run("mkdir -p custom_xsl reports; chmod 777 custom_xsl; mv own.xml reports; chmod 700 . reports");
+    run("mkdir -p custom_xsl reports; chmod 777 . custom_xsl reports; mv own.xml reports");
     write_file("custom_xsl/List.xsl", stylesheet("<xsl:value-of select=\"document('own.xml')\"/>"));
     compile("main", R"(PROCEDURE main REPORT "List" NO-MESSAGE PRINT "one" END-PROCEDURE)");
-    EXPECT_EQ(run("umask 077; zorspl -b 0 main; xsltpage -Q -IN reports/[0-9]*.xml -OUT page 2> /dev/null && "
+    EXPECT_EQ(run("umask 077; zorspl -b 0 main; chmod 700 . reports; xsltpage -Q -IN reports/[0-9]*.xml -OUT "
+                  "page 2> /dev/null && "
                   "cat page || echo refused"),
               "refused\n");
 }
@@ -251,6 +252,12 @@ TEST_F(converters, xsltpage_takes_from_others_what_a_page_shows_and_nothing_that
                   shown + '\n')
             << given;
     }
+    // Nor from one in the user's own folder that came by mail or from the web.
+    write_file("r.xsl", stylesheet("<p onload='b'>a</p>"));
+    const std::string page = "xsltpage -Q -IN r.xml -XSL r.xsl -OUT page && cat page";
+    EXPECT_EQ(run("chmod 644 r.xsl; " + page), "<p onload=\"b\">a</p>\n");
+    EXPECT_EQ(run("python3 -c \"import os; os.setxattr('r.xsl', 'user.xdg.origin.url', b'x')\"; " + page),
+              "<p>a</p>\n");
 }
 
 TEST_F(converters, pagetext_leaves_no_half_text) {

@@ -1,6 +1,8 @@
 // The command "Attachments": its questions, and the order that removes nothing which was not written.
 #include "mail/desk/message/extraction.h"
 
+#include <sys/xattr.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <set>
@@ -12,8 +14,12 @@
 #include "mail/store/message/header_fields.h"
 #include "mail/store/session.h"
 
+// The sender has written it: programs mustn't take it for the user's own work (`is_users_own_work`).
 static bool write_attachment(const std::string& path, std::string_view bytes) {
-    if (write_named_output(path, bytes)) return true;
+    if (write_named_output(path, bytes)) {
+        setxattr(path.c_str(), "user.xdg.origin.email.from", "", 0, 0);
+        return true;
+    }
     if (errno == ENOSPC || errno == EDQUOT || errno == EFBIG || errno == EIO)
         mail_box_message("Error %d writing the '%s' attachment file", errno, path.c_str());
     else
