@@ -31,7 +31,7 @@ static bool is_later(const timespec& a, const timespec& b) {
     return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
 }
 
-// None without HOME.
+// None without HOME. What is closed to the user isn't for him.
 static std::vector<news_file> news_files(bool also_seen) {
     const std::string stamp = news_stamp_path();
     if (stamp.empty()) {
@@ -46,7 +46,7 @@ static std::vector<news_file> news_files(bool also_seen) {
     for (const std::string& name : names) {
         const std::string path = newsdir + name;
         struct stat status {};
-        if (name.front() == '.') continue;
+        if (name.front() == '.' || (access(path.c_str(), R_OK) != 0 && errno == EACCES)) continue;
         if (lstat(path.c_str(), &status) != 0)
             mail_message("Can't stat '%s'", path.c_str());
         else if (S_ISREG(status.st_mode) && (also_seen || is_later(status.st_mtim, seen.st_mtim)))
@@ -102,14 +102,15 @@ bool write_news(std::string_view text) {
 void delete_news(int months) {
     constexpr std::time_t month = 31 * seconds_per_day;
     const std::time_t limit = std::time(nullptr) - months * month;
-    int deleted = 0;
+    int deleted = 0, kept = 0;
     for (const news_file& file : news_files(true)) {
         if (file.time.tv_sec > limit) continue;
         if (unlink(file.path.c_str()) == 0)
             deleted++;
-        else
+        else if (kept++ == 0)  // each message waits for the user, and there may be thousands
             mail_message("Error %d removing '%s'", errno, file.path.c_str());
     }
+    if (kept > 1) mail_message("%d news items couldn't be deleted", kept);
     if (!news_stamp_path().empty()) mail_message("%d news items deleted", deleted);
 }
 
