@@ -24,7 +24,6 @@ struct held_file {
         : held_file(path, file_descriptor(open_rightly_named(path, O_PATH | O_CLOEXEC))) {}
     held_file(std::string path, file_descriptor opened) : name(std::move(path)), file(std::move(opened)) {}
 
-    std::string path() const {
-        return file ? system_name(file.get()) : name;
-    }  // that leads to this very file
+    // That leads to this very file.
+    std::string path() const { return file ? system_name(file.get()) : name; }
 };
