@@ -574,9 +574,11 @@ TEST_F(indexed_file, gives_its_control_file_the_rights_of_the_index_file) {
         return stat((path + extension).c_str(), &status) == 0 ? status.st_mode & 0777 : 0;
     };
     isclose(handle);
+    const file_descriptor kept(path + ".lok", O_RDWR);  // by somebody who could open it until now
     chmod((path + ".idx").c_str(), 0600);
     handle = isopen(path, ISINOUT + ISMANULOCK);
     EXPECT_EQ(rights(".lok"), 0600U) << "it would show records to all";
+    EXPECT_NE(file_identity(kept.get()), file_identity(file_descriptor(path + ".lok", O_RDONLY).get()));
     isclose(handle);
     chmod((path + ".idx").c_str(), 0660);
     std::filesystem::remove(path + ".lok");

@@ -83,16 +83,21 @@ bool parts_may_meet(mapped_file& index, mapped_file& data) {
            owner_may_use(b, first, S_IROTH);
 }
 
-bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
+// Whether nobody but perhaps its owner has a right to the one file that he lacks for the other.
+static bool is_no_wider(int file, int other, mode_t right) {
     file_rights a, b;
-    if (!read_rights(storage_descriptor(index), a) || !read_rights(storage_descriptor(data), b)) return false;
-    if (b.st_mode & S_IROTH) return true;
-    access_grants readers = grants_of(a, S_IROTH);
-    if (readers.empty()) return false;
-    readers.erase(readers.begin());  // the owner: see parts_may_meet
-    const access_grants of_data = grants_of(b, S_IROTH);
+    if (!read_rights(file, a) || !read_rights(other, b)) return false;
+    if (b.st_mode & right) return true;
+    access_grants people = grants_of(a, right);
+    if (people.empty()) return false;
+    people.erase(people.begin());
+    const access_grants of_other = grants_of(b, right);
     return std::ranges::all_of(
-        readers, [&](const access_grant& one) { return !one.allowed || are_allowed(of_data, one); });
+        people, [&](const access_grant& one) { return !one.allowed || are_allowed(of_other, one); });
+}
+
+bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
+    return is_no_wider(storage_descriptor(index), storage_descriptor(data), S_IROTH);
 }
 
 namespace {
@@ -162,6 +167,14 @@ void control_share_rights(shared_control& control, mapped_file& guarded, bool ke
     give_rights(control.file.descriptor, guarded);
 }
 
+// Closing such a control file would take nothing from those who have it open: they would go on reading there
+// what is changed in the guarded file, and could write what is to be changed.
+static bool others_may_have_it_open(shared_control& control, mapped_file& guarded) {
+    const int own = control.file.descriptor, other = storage_descriptor(guarded);
+    return !has_rights(own, guarded) &&
+           !(is_no_wider(own, other, S_IROTH) && is_no_wider(own, other, S_IWOTH));
+}
+
 int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused) {
     char mark[sizeof control_mark] = {};
     struct stat own;
@@ -170,7 +183,8 @@ int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool&
     const bool is_blank = std::ranges::all_of(mark, [](char byte) { return byte == 0; });
     refused = is_blank ? control.file.size > 0 && !has_rights(control.file.descriptor, guarded)
                        : std::memcmp(mark, control_mark, sizeof mark) != 0;
-    refused = refused || !owner_may_use(own, storage_descriptor(guarded), S_IWOTH);
+    refused = refused || !owner_may_use(own, storage_descriptor(guarded), S_IWOTH) ||
+              others_may_have_it_open(control, guarded);
     return refused && unlink_rightly_named(control.file.path) != 0 && errno != ENOENT ? errno : 0;
 }
 
