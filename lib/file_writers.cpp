@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <climits>
 #include <filesystem>
 
@@ -41,6 +43,13 @@ bool pass_folders(int file, const std::function<bool(int folder)>& visit) {
         folder = file_descriptor(openat(folder.get(), "..", how));
     }
     return false;
+}
+
+int check_spare_descriptors() {
+    std::array<file_descriptor, 5> spare;
+    for (file_descriptor& one : spare)
+        if (one = file_descriptor("/", O_PATH); !one) return errno;
+    return 0;
 }
 
 static bool has(const access_grants& grants, grantee kind) {

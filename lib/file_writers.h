@@ -17,6 +17,10 @@
 // can't be reached, or for which that says so.
 bool pass_folders(int file, const std::function<bool(int folder)>& visit);
 
+// Finding out who may write a file takes a few descriptors, and looks like a refusal where there are none: 0,
+// or why they can't be had.
+int check_spare_descriptors();
+
 class file_writers {
   public:
     // Any descriptor will do, also one that can't read (O_PATH). Of a folder: who may exchange what lies

@@ -333,10 +333,11 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
     return ISERR_LOCKED;
 }
 
-static int open_for_a_look(isam_file& file) {
+static int open_for_a_look(isam_file& file, const std::function<bool(int)>& may_look) {
     file.only_readable = true;
     if (int error = storage_open(file.index, file.path + ".idx", O_RDONLY)) return error;
     if (int error = storage_open(file.data, file.path + ".dat", O_RDONLY)) return error;
+    if (!may_look(file.index.descriptor) || !may_look(file.data.descriptor)) return EACCES;
     if (int error = open_control(file, false)) return error;
     if (int error = map_parts(file, false)) return error;
     if (int error = read_head(file, file_use::repair)) return error;
@@ -356,11 +357,12 @@ static int peek(isam_file& file, std::uint32_t number, std::vector<std::uint8_t>
     }
 }
 
-int ispeek(const std::string& path, std::int32_t number, std::vector<std::uint8_t>& record) {
+int ispeek(const std::string& path, std::int32_t number, std::vector<std::uint8_t>& record,
+           const std::function<bool(int)>& may_look) {
     if (number < 1) return ISERR_NOT_FOUND;
     isam_file file;
     file.path = path;
-    int error = open_for_a_look(file);
+    int error = open_for_a_look(file, may_look);
     if (error == 0) error = peek(file, static_cast<std::uint32_t>(number), record);
     close_parts(file);
     return error;

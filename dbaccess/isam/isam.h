@@ -140,8 +140,10 @@ int iscleanup();  // closes every file
 int iserase(const std::string& path, is_witness* witness = nullptr, bool unseen = false);
 
 // A look at one record of a file, whoever has it open and however. Waits for nobody, changes nothing and
-// leaves `iserrno` alone: returns 0, ISERR_NOT_FOUND or another error number.
-int ispeek(const std::string& path, std::int32_t number, std::vector<std::uint8_t>& record);
+// leaves `iserrno` alone: returns 0, ISERR_NOT_FOUND or another error number. EACCES where `may_look` says no
+// to the open index or data file.
+int ispeek(const std::string& path, std::int32_t number, std::vector<std::uint8_t>& record,
+           const std::function<bool(int file)>& may_look);
 
 // Both need the file for this process alone, as isbuild, iserase and an exclusive open do.
 int isaddindex(int handle, const is_key_desc* key);

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <string>
 #include <vector>
@@ -14,29 +15,35 @@
 #include "dbaccess/isam/storage.h"
 #include "lib/descriptor.h"
 #include "lib/file_writers.h"
+#include "lib/rightful_names.h"
 
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to) {
     const std::int64_t count = read_at(descriptor, static_cast<std::int64_t>(offset), to);
     return count < 0 ? errno : count < std::ssize(to) ? EILSEQ : 0;
 }
 
-static int look_at_record(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+static int look_at_record(const log_evidence& evidence, const_bytes new_bytes, const file_writers& writers,
+                          bool& made) {
     std::vector<std::uint8_t> record;
-    const int error =
-        ispeek(std::string(evidence.path), static_cast<std::int32_t>(evidence.what.place), record);
+    const int error = ispeek(std::string(evidence.path), static_cast<std::int32_t>(evidence.what.place),
+                             record, [&](int file) { return writers.may_all(file, S_IROTH); });
     made = evidence.what.sign == log_sign::record_gone ? error == ISERR_NOT_FOUND
                                                        : error == 0 && std::ranges::equal(record, new_bytes);
     return error == ISERR_NOT_FOUND || error == ISERR_FORMAT ? 0 : error;
 }
 
-static int look_at_name(const log_evidence& evidence, bool& made) {
+static int look_at_name(const log_evidence& evidence, const file_writers& writers, bool& made) {
     const log_sign sign = evidence.what.sign;
     const bool indexed = sign == log_sign::index_is || sign == log_sign::index_gone;
     const std::string name = std::string(evidence.path) + (indexed ? ".idx" : "");
     struct stat status;
-    if ((sign == log_sign::file_empty ? stat(name.c_str(), &status) : lstat(name.c_str(), &status)) != 0) {
+    if (lstat(name.c_str(), &status) != 0) {
         made = errno == ENOENT && (sign == log_sign::index_gone || sign == log_sign::file_gone);
         return errno;
+    }
+    if (sign == log_sign::file_empty && S_ISLNK(status.st_mode)) {
+        const file_descriptor file(open_rightly_named(name, O_PATH));
+        if (!file || !writers.may_all_write(file.get()) || fstat(file.get(), &status) != 0) return EACCES;
     }
     made = (sign == log_sign::index_is && status.st_ino == evidence.what.place) ||
            (sign == log_sign::file_empty && status.st_size == 0);
@@ -68,41 +75,49 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
     return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
 }
 
-static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, const file_writers& writers,
                          bool& made) {
     mapped_file file;
-    file_writers writers;
     int error = storage_open(file, std::string(evidence.path), O_RDWR);
     if (lacks_rights(error)) error = storage_open(file, std::string(evidence.path), O_RDONLY);
-    if (error == 0 && !(writers.add(written_in.descriptor) && writers.may_all_write(file.descriptor)))
-        error = EACCES;
+    if (error == 0 && !writers.may_all_write(file.descriptor)) error = EACCES;
     if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
     storage_close(file);
     return error;
 }
 
-static int look(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+static int look(const log_evidence& evidence, const_bytes new_bytes, const file_writers& writers,
                 bool& made) {
     switch (evidence.what.sign) {
         case log_sign::record_is:
-        case log_sign::record_gone: return look_at_record(evidence, new_bytes, made);
+        case log_sign::record_gone: return look_at_record(evidence, new_bytes, writers, made);
         case log_sign::index_is:
         case log_sign::index_gone:
         case log_sign::file_empty:
-        case log_sign::file_gone: return look_at_name(evidence, made);
+        case log_sign::file_gone: return look_at_name(evidence, writers, made);
         case log_sign::bytes_added:
         case log_sign::line_added:
-        case log_sign::bytes_replaced: return look_at_bytes(evidence, new_bytes, written_in, made);
+        case log_sign::bytes_replaced: return look_at_bytes(evidence, new_bytes, writers, made);
     }
     return 0;
+}
+
+// Which files there are tells something, too.
+static bool may_all_enter_folder(const file_writers& writers, std::string_view path) {
+    const rightful_place place{std::string(path)};
+    return place.folder && writers.may_all(place.folder.get(), S_IXOTH);
 }
 
 int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
                    bool& made) {
     made = false;
-    const int error = look(evidence, new_bytes, written_in, made);
-    if (lacks_rights(error)) made = true;
-    const bool no_such_file = error == ENOENT || error == ENOTDIR || error == EISDIR || error == EINVAL ||
-                              error == ELOOP || error == ENAMETOOLONG;
-    return lacks_rights(error) || no_such_file ? 0 : error;
+    if (const int error = check_spare_descriptors()) return error;
+    file_writers writers;
+    const bool may_look = writers.add(written_in.descriptor) && may_all_enter_folder(writers, evidence.path);
+    const int error = may_look ? look(evidence, new_bytes, writers, made) : EACCES;
+    constexpr std::array passing{EMFILE, ENFILE, ENOMEM, EINTR, EIO, ENOSPC, EDQUOT};
+    if (std::ranges::count(passing, error) > 0) return error;
+    constexpr std::array no_such_file{0, ENOENT, ENOTDIR, EISDIR, EINVAL, ELOOP, ENAMETOOLONG};
+    if (std::ranges::count(no_such_file, error) == 0) made = true;
+    return 0;
 }

@@ -14,12 +14,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <array>
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <optional>
+#include <random>
 #include <thread>
 #include <utility>
 
@@ -74,6 +75,28 @@ void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length) {
     put(head, tr_rec_head::time, static_cast<std::uint32_t>(time(nullptr)));
 }
 
+// The value of a polynomial at a secret place, modulo a prime: fast, and enough as long as no mark is shown.
+std::uint64_t tr_mark_of(const_bytes record) {
+    __extension__ using product = unsigned __int128;
+    constexpr int bits = 61;
+    constexpr std::uint64_t prime = (std::uint64_t{1} << bits) - 1;
+    static const std::uint64_t place = [] {
+        std::random_device random;
+        return (std::uint64_t{random()} << 32 | random()) % prime;
+    }();
+    std::uint64_t mark = 0;
+    for (const_bytes rest = record; !rest.empty();) {
+        std::uint64_t word = 0;
+        const std::size_t length = std::min(rest.size(), sizeof word - 1);  // below the prime
+        std::memcpy(&word, rest.data(), length);
+        const product value = product{mark} * place + word;
+        mark = static_cast<std::uint64_t>(value & prime) + static_cast<std::uint64_t>(value >> bits);
+        if (mark >= prime) mark -= prime;
+        rest = rest.subspan(length);
+    }
+    return mark;
+}
+
 // --- one try
 
 int tr_turn::take() {
@@ -109,6 +132,7 @@ int tr_turn::place(tr_records& records) {
 void tr_turn::advance(const tr_records& records) {
     if (log.temporary) log.temporary_size = offset + records.bytes.size();
     if (!records.chained) return;
+    if (!log.temporary) log.marks.push_back(tr_mark_of(const_bytes(records.bytes).subspan(records.last)));
     log.last_offset = offset + records.last;
     log.last_length = static_cast<std::int16_t>(records.bytes.size() - records.last);
 }
@@ -218,14 +242,6 @@ static std::optional<file_writers> writers_of(const log_namer& namer, bool with_
     return std::nullopt;
 }
 
-// Finding out who may write a file takes a few descriptors, and looks like a refusal where there are none.
-static int check_spare_descriptors() {
-    std::array<file_descriptor, 5> spare;
-    for (file_descriptor& one : spare)
-        if (one = file_descriptor("/", O_PATH); !one) return errno;
-    return 0;
-}
-
 bool tr_may_be_named_by(const log_namer& namer) {
     if (check_spare_descriptors() != 0) vclose();
     const auto writers = writers_of(namer);
@@ -326,6 +342,7 @@ int tr_begin() {
     }
     tr_half_undone = _trans_def->has_spared = false;
     _trans_def->last_offset = _trans_def->temporary_size = 0;
+    _trans_def->marks.clear();
     tr_records records;
     records.add(tr_rec_type::begin, tr_rec_head::size);
     records.chained = true;

@@ -63,6 +63,10 @@ class tr_turn {
     std::uint64_t offset = 0;  // of the records
 };
 
+// By which this process knows a record again that it has written. Nobody else can find another record with
+// the same mark.
+std::uint64_t tr_mark_of(const_bytes record);
+
 // Whether to try again after the log has refused records: for `tr_full_disk_wait` while another holds it or
 // its disk is full. Pauses first. Who has just waited in vain does not wait again.
 class tr_patience {

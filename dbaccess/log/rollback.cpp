@@ -10,6 +10,8 @@
 //    now. Only removed files are closed there, see cisam_close, and where descriptors run out, see
 //    cisam_spare_one.
 // 5. It needs no room on the disk but what the transaction has kept for it (ISROOM).
+// 6. Others may write a permanent log, but not all the files that this process has open. So it remembers a
+//    mark of each record, and a record that has changed since is a bad one.
 #include <unistd.h>
 
 #include <algorithm>
@@ -66,7 +68,8 @@ struct walk {
     std::set<int> lockless;  // handles whose files have no room for more locks: asking again would take long
     int error = 0;           // of the last step that failed
     bool has_freed = false;  // descriptors, for this change
-    std::optional<clock_type::time_point> deadline;  // of the wait for another's lock
+    std::optional<clock_type::time_point> deadline;     // of the wait for another's lock
+    std::size_t marks_left = _trans_def->marks.size();  // closing a file in between adds to them
 
     // Who has waited in vain for one change does not wait for the others.
     bool may_wait() {
@@ -123,6 +126,11 @@ static void tr_add_recno(int handle, std::int32_t logged, std::int32_t current) 
 
 using record_room = std::array<std::uint8_t, tr_max_record>;
 
+static bool is_as_written(const_bytes record, walk& state) {
+    return _trans_def->temporary ||
+           (state.marks_left > 0 && _trans_def->marks[--state.marks_left] == tr_mark_of(record));
+}
+
 // Reads the record that the log definition points at; it must be this process's own and of the length noted.
 static bool read_last(record_room& record, walk& state) {
     const int length = _trans_def->last_length;
@@ -136,7 +144,7 @@ static bool read_last(record_room& record, walk& state) {
     while (error == EBUSY && state.may_wait());
     iserrno = error == 0 || error == EILSEQ ? tr_bad_record : error;
     return error == 0 && get(record.data(), tr_rec_head::length) == length &&
-           tr_get_pid(record.data()) == tr_own_pid();
+           tr_get_pid(record.data()) == tr_own_pid() && is_as_written(bytes, state);
 }
 
 // What an IN, DE or UP record says about its change; its length must hold what it promises.

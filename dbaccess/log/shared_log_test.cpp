@@ -1,5 +1,6 @@
 // The log on a full disk, in the operator's hands, and in those of its readers.
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include "dbaccess/log/log_writer.h"
 #include "display/display.h"
@@ -304,6 +305,68 @@ TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user_th
         EXPECT_EQ(file_text("profile"), left);
         std::ofstream{"log"};
     }
+}
+
+// The log would tell them by which change it has, and a file that can't be opened would stop it for good.
+TEST_F(log_trouble, a_writer_of_the_log_learns_nothing_of_what_is_closed_to_him) {
+    std::ofstream{"log"};
+    fs::permissions("log", fs::perms(0666));
+    fs::permissions(".", fs::perms(0755));
+    const std::string there = "0001earns 99", guess = "0001earns 98";
+    for (const char* folder : {"open", "home"}) {
+        fs::create_directory(folder);
+        driver_file file{folder + std::string("/indexed"), 12};
+        ASSERT_EQ(file.open(mode_create) | file.write(there) | file.close(), 0);
+        for (const char* ending : {".idx", ".dat"}) fs::permissions(file.name + ending, fs::perms(0644));
+    }
+    fs::permissions("home", fs::perms(0700));
+    ASSERT_EQ(mknod("open/socket", S_IFSOCK | 0777, 0), 0);
+    struct {
+        log_sign sign;
+        const char* path;
+        std::string bytes;
+        bool counts_as_made;
+    } cases[] = {{log_sign::record_is, "open/indexed", there, true},
+                 {log_sign::record_is, "open/indexed", guess, false},
+                 {log_sign::record_is, "home/indexed", there, true},
+                 {log_sign::record_is, "home/indexed", guess, true},
+                 {log_sign::index_gone, "open/indexed", guess, false},
+                 {log_sign::index_gone, "home/indexed", guess, true},
+                 {log_sign::file_gone, "home/none", guess, true},
+                 {log_sign::file_empty, "home/none", guess, true},
+                 {log_sign::bytes_added, "open/socket", guess, true}};
+    for (const auto& [sign, path, bytes, counts_as_made] : cases) {
+        shared_log forger, next;
+        ASSERT_EQ(forger.open("log") | forger.own() | forger.make_room(bytes.size()), 0);
+        const const_bytes staged{reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()};
+        const std::string full_path = fs::absolute(path);
+        ASSERT_EQ(forger.stage(staged, {{sign, 12, 1, 0}, full_path, {}}), 0);
+        forger.close();
+        ASSERT_EQ(next.open("log") | next.own(), 0) << path;
+        EXPECT_EQ(next.end() > 0, counts_as_made) << path << ' ' << bytes << ' ' << static_cast<int>(sign);
+        next.disown();
+        std::ofstream{"log"};
+    }
+}
+
+// Not all who may write the log may write all the files that a program has open.
+TEST_F(log_trouble, a_rollback_believes_only_what_its_process_has_written) {
+    make_files();
+    driver_file closed{"indexed_too", 320};
+    ASSERT_EQ(closed.open(mode_create) | closed.write("0001mine") | closed.close(), 0);
+    use_log("log");
+    ASSERT_EQ(indexed.open_for_changes() | closed.open_for_changes(), 0);
+    const stored_files before({"indexed_too"});
+    ASSERT_EQ(begin_work() | indexed.lock("0001") | indexed.rewrite("0001two"), 0);
+    std::fstream log("log", std::ios::in | std::ios::out);
+    std::uint8_t handle[2];
+    put(handle, be16_at{0}, static_cast<unsigned>(closed.handle));
+    log.seekp(static_cast<std::streamoff>(_trans_def->last_offset) + tr_update_record::handle.at);
+    log.write(reinterpret_cast<const char*>(handle), sizeof handle).flush();
+    EXPECT_EQ(roll_back_work(), -1);
+    EXPECT_EQ(iserrno, tr_bad_record);
+    EXPECT_TRUE(tr_half_undone);
+    EXPECT_EQ(stored_files({"indexed_too"}), before);
 }
 
 TEST_F(log_trouble, recovery_holds_writers_off_cuts_a_torn_end_and_appends) {

@@ -202,6 +202,7 @@ struct trans_def {
     bool temporary = false;   // a private log, good for the transaction that is open
     std::int32_t serial = 0;
     std::vector<tr_moved_record> moved;
+    std::vector<std::uint64_t> marks;  // of its records in a permanent log, oldest first: see rollback.cpp
 };
 extern std::unique_ptr<trans_def> _trans_def;        // none: no log and no transaction
 extern int trans_errno;                              // the system's reason for errors 120 and 121
