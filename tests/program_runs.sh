@@ -269,6 +269,31 @@ END
 stopped_by USR2 sleeping
 check 'a call from another user cuts no sleep short' "$? $(cat output)" $'0 on\n0'
 
+program posting <<'END'
+FIELD k PIC 9(6) t PIC X(60) i PIC 99
+OBJECT o TYPE INDEXED FILE "posted" RECORD k t END-RECORD KEY k UNIQUE
+PROCEDURE main
+  OPEN o CREATE
+  TRANSACTION BEGIN
+  FOR k = 1 TO 3000 INSERT o END-FOR
+  MESSAGE "on"
+  WHILE i < 1 SET i = 0 END-WHILE
+END-PROCEDURE
+END
+program posted <<'END'
+FIELD k PIC 9(6) t PIC X(60) n PIC 9(6)
+OBJECT o TYPE INDEXED FILE "posted" RECORD k t END-RECORD KEY k UNIQUE
+PROCEDURE main EXTRACT o SET n += 1 END-EXTRACT MESSAGE str(n) END-PROCEDURE
+END
+(ulimit -S -f 100; run -b posting; grep -o 'Current transaction rolled back' <<< "$output") > output
+run -b posted
+check 'a file that may not grow undoes the transaction' "$(cat output) $output" 'Current transaction rolled back 0'
+for signal in XCPU ALRM PWR; do
+    stopped_by $signal posting
+    run -b posted
+    check "SIG$signal undoes the transaction" "$output" 0
+done
+
 circle() { # OPCODE: the last assignment of "sums", or the last addition in it, becomes its own successor
     python3 - "$1" <<'END'
 import sys

@@ -197,6 +197,7 @@ void serve_connection(int client) {
     sigaddset(&blocked, SIGTERM);
     sigprocmask(SIG_BLOCK, &blocked, nullptr);
     di_install_handler(SIGTERM, trap_sig);
+    di_install_handler(SIGXCPU, trap_sig, SA_RESTART);  // comes in the middle of a request
     close_socket();
     start_login_time();
     const int first = read_word();

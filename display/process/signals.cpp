@@ -16,7 +16,8 @@ volatile std::sig_atomic_t io_sig;
 volatile std::sig_atomic_t di_timeout_in_backout;
 volatile std::sig_atomic_t stop_signal;
 
-constexpr int ending_signals[] = {SIGINT, SIGQUIT, SIGHUP, SIGTERM, SIGXCPU};
+constexpr int ending_signals[] = {SIGINT,  SIGQUIT,   SIGHUP, SIGTERM, SIGXCPU,
+                                  SIGPROF, SIGVTALRM, SIGIO,  SIGPWR};
 static std::atomic<std::uint64_t> let_through;  // bit per signal that may interrupt an I/O section
 static volatile std::sig_atomic_t end_signal;   // ends a screen program at the next safe point
 static volatile std::sig_atomic_t stop_all_over;
@@ -96,6 +97,11 @@ int not_safe(int value) {
     tell_waits_of_signals();
     for (int signal_number : ending_signals)
         if (has_default_action(signal_number)) di_install_handler(signal_number, end_after_io);
+    // A file that may not grow is a write that fails, and undoes its transaction. Children don't inherit a
+    // handler.
+    if (has_default_action(SIGXFSZ))
+        di_install_handler(
+            SIGXFSZ, [](int) {}, SA_RESTART);
 }
 
 void no_io_sig() {

@@ -26,7 +26,9 @@
 volatile std::sig_atomic_t run_signal = 0;
 
 constexpr int fatal_signals[] = {SIGSEGV, SIGFPE, SIGILL, SIGBUS, SIGSYS};
-constexpr int ending_signals[] = {SIGTERM, SIGHUP, SIGPIPE, SIGTSTP};
+// The last ones come from a limit on the program's time, or from outside.
+constexpr int ending_signals[] = {SIGTERM, SIGHUP,    SIGPIPE, SIGTSTP, SIGXCPU,
+                                  SIGALRM, SIGVTALRM, SIGPROF, SIGIO,   SIGPWR};
 
 static void install(int signal_number, void (*handler)(int)) {
     struct sigaction action {};

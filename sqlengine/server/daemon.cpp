@@ -92,7 +92,7 @@ static void end_at_once(int signal) {
 }
 
 static void set_ending_signals(void (*handler)(int)) {
-    di_install_handler(SIGTERM, handler);
+    for (const int number : {SIGTERM, SIGXCPU}) di_install_handler(number, handler);
     for (const int number : {SIGHUP, SIGINT}) di_install_handler(number, debugging ? handler : SIG_IGN);
 }
 
