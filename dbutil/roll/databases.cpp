@@ -170,6 +170,9 @@ static void add_db(const std::string& directory) {
                                             : "Database '" + directory + "' not locked - ";
     if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
         abort_run(text + "ABORTING!!");
+    // Its changes since the backup are lost when the operator takes a new one and empties the log.
+    const bool is_database = access((directory + '/' + zor_db_file).c_str(), F_OK) == 0;
+    if (options.mode == roll_mode::forward && !options.master && is_database) totals.unfinished = true;
     run_log("%sIGNORING!!\n\n", text.c_str());
     if (!options.master) tell(text + "IGNORING!!");  // a mirror runs on without its user
 }

@@ -294,8 +294,21 @@ bool log_open(shared_log& log, const std::string& path) {
     return true;
 }
 
+// A slip in the name of a directory would look like a roll-forward that had nothing to do.
+static void check_choice_of_files() {
+    const std::vector<const roll_file*> files = files_by_last_use();
+    const auto is_unused = [](const roll_file* file) { return file->state == file_state::ignored; };
+    if ((!options.directory && !options.prefix) || files.empty() || !std::ranges::all_of(files, is_unused))
+        return;
+    totals.unfinished = true;
+    const std::string text = "No file in the log is one of those that -d or -p has chosen";
+    log_error(text);
+    tell(text);
+}
+
 void process_log(shared_log& log) {
     log_run(log).process();
+    check_choice_of_files();
     write_statistics();
     close_data_files();
     log.close();

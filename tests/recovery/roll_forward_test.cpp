@@ -71,6 +71,11 @@ TEST_F(roll_forward, touches_only_locked_databases_that_are_wanted) {
     set_locked(true);
     EXPECT_EQ(lines_after("zorroll -F", 0), "new\nold\nold\n");
     EXPECT_HOLDS(output, "Database '" + data + "x' not locked - IGNORING!!");
+    EXPECT_EQ(lines_after("zorroll -Fd " + data + "y", 1), "old\nold\nold\n");
+    EXPECT_HOLDS(output, "No file in the log");
+    std::ofstream(data + "x/.zor_db") << "logging=yes\nlogfile=" << log << '\n';
+    EXPECT_EQ(lines_after("zorroll -F", 1), "new\nold\nold\n") << "a database is left behind";
+    fs::remove(data + "x/.zor_db");
     for (const std::string& directory : {data + 'x', temporary.file("")}) fs::copy(".zor_db", directory);
     EXPECT_EQ(lines_after("zorroll -Fd " + data, 0), "new\nold\nold\n");
     EXPECT_EQ(lines_after("zorroll -F", 0), "new\nnew\nold\n");
