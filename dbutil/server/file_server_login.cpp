@@ -70,7 +70,8 @@ static std::string doubt(const account& user, const std::string& group_and_proof
         speaker += ' ' + question;
     }
     if (!is_login_proof(given, key, speaker, time_of_proof(answers), ends.peer, ends.own))
-        return "the keys of both ends differ, or their clocks by more than a minute";
+        return "the keys of both ends differ, or their clocks by more than a minute, "
+               "or a router between them translates addresses";
     server_state.proof = make_login_proof(key, net_service, std::time(nullptr), ends.own, ends.peer);
     return "";
 }
