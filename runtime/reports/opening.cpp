@@ -149,7 +149,7 @@ int report(op_link record, bool show_message, op_link error_end, bool from_state
     if (from_statement) title = take_settings(record, *context);
     if (!was_open) take_target(record, *context);
 
-    const bool quiet = was_open || is_to_screen(record);
+    const bool quiet = was_open || (is_to_screen(record) && !_batched);
     if (!open_output(record, *context, title && !quiet ? di_text(*title) : di_text())) {
         if (error_end != 0) return -1;
         miscerror("CAN'T CREATE SPOOL FILE '%s' (errno=%d)", output_name(*context).c_str(), errno);

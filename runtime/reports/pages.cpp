@@ -99,17 +99,19 @@ void need(op_link record, std::uint32_t count) {
         page(report.record, false, false, true);
 }
 
-// What doesn't fit on the page is dropped: the next PRINT starts a new one.
+// What doesn't fit on the page is dropped, but for one line: the next PRINT starts a new one.
 static void skip_lines(const active_report& report, int lines) {
-    if (report.has(sf_line_pending)) put_sf(*report);
+    const bool ends_page = !report.has(sf_no_page_check | sf_full_xml) && report->depth > 0;
+    if (report.has(sf_line_pending))
+        put_sf(*report);
+    else if (ends_page && !report.has(sf_full_page) && report->line_no > report->depth + 1)
+        return;
     for (; lines > 0; --lines) {
         if (report.has(sf_full_page))
             ++report->line_no;
         else
             skip_sf(*report, 1);
-        if (!report.has(sf_no_page_check | sf_full_xml) && report->depth > 0 &&
-            report->line_no > report->depth)
-            break;
+        if (ends_page && report->line_no > report->depth) break;
     }
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "language/function_table.h"
+#include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 #include "runtime/dispatch.h"
@@ -111,7 +112,10 @@ static void print_element(spool_ctx& report, const print_item& item) {
 
 static void print_text(spool_ctx& report, const print_item& item) {
     if (report.flags & sf_full_page) {
-        select_page_line(report);
+        if (!select_page_line(report)) {
+            if (item.value.text.find_first_not_of(' ') == std::string::npos) return;
+            miscerror("The report's page ends before line %d", report.line_no);
+        }
         report.flags &= ~sf_page_fresh;
     } else {
         report.flags |= sf_line_pending;

@@ -24,9 +24,11 @@ static void use_line(spool_ctx& report, int line) {
     report.line_link = std::span(report.page_link).subspan(first, columns);
 }
 
-void select_page_line(spool_ctx& report) {
-    if (report.line_no < 1 || report.line_no > page_lines(report)) report.line_no = 1;
-    use_line(report, report.line_no);
+bool select_page_line(spool_ctx& report) {
+    report.line_no = std::max(report.line_no, 1);
+    const bool is_on_page = report.line_no <= page_lines(report);
+    if (is_on_page) use_line(report, report.line_no);
+    return is_on_page;
 }
 
 int used_columns(const spool_ctx& report) {
