@@ -112,19 +112,33 @@ static void gen_xsl_children(section_template& to, const child_group& group, boo
     if (drill_down) to.out += " </div>\n";
 }
 
+static std::string path_of_value(const xml_section& section, const xml_field& field) {
+    const std::string path = "./" + field.elem_name;
+    if (field.place > 0) return path + "[@place=" + std::to_string(field.place) + ']';
+    return section.element_names.at(field.elem_name).other_places > 0 ? path + "[not(@place)]" : path;
+}
+
+static std::string literal_text(std::string_view text) {
+    std::string literal;
+    for (const char c : xml_text(text)) literal += c == ' ' ? xml_hard_blank : std::string_view(&c, 1);
+    return literal;
+}
+
 static std::string field_value(const section_template& to, const xml_field& field) {
-    if (field.fld_flags & xml_literal) return field.literal;
-    const std::string own = "./" + field.elem_name;
+    const std::string own = path_of_value(to.section, field);
+    if (field.literal_in != 0) {
+        const std::string literal = literal_text(field.literal);
+        if (!field.has_other_texts) return literal;
+        return "<xsl:if test=\"not(" + own + ")\">" + literal + "</xsl:if>" + xsl_value_of(own);
+    }
     if (!field.link) return xsl_value_of(own);
     const std::string style = to.link_colour.empty() ? "" : " style=\"color:" + to.link_colour + '"';
     return "<a href=\"#" + field.elem_name + '"' + style + '>' +
            link_address(*field.link, own, link_element(field)) + xsl_value_of(own) + "</a>";
 }
 
-static void gen_xsl_field(section_template& to, const xml_field& field, bool beside_icon) {
-    constexpr int behind_icon = 3;
-    to.report.max_width = std::max(to.report.max_width, field.column + field.fld_width - 1);
-    const int column = std::max(field.column, beside_icon ? behind_icon : 1);
+static void gen_xsl_field(section_template& to, const xml_field& field, int column) {
+    to.report.max_width = std::max(to.report.max_width, column + field.fld_width - 1);
     to.out += ' ';
     open_attribute_tags(to.out, field.fld_flags);
     to.out += "<div style=\"left: " + ex_units(column - 1) + "; position: absolute";
@@ -135,11 +149,22 @@ static void gen_xsl_field(section_template& to, const xml_field& field, bool bes
     to.out += '\n';
 }
 
+// An icon takes the first columns. What stands there moves on, and what would then be covered, too.
+static void gen_xsl_fields(section_template& to, const std::vector<xml_field>& row, bool beside_icon) {
+    constexpr int icon_columns = 2;
+    int first_free = beside_icon ? icon_columns + 1 : 1;
+    for (const xml_field& field : row) {
+        const int column = std::clamp(first_free, field.column, field.column + icon_columns);
+        gen_xsl_field(to, field, column);
+        if (column > field.column) first_free = column + field.fld_width + 1;
+    }
+}
+
 static void gen_xsl_line(section_template& to, int line) {
     const child_group block = children_at(to.section, line, true);
     if (!block.paths.empty()) gen_xsl_toggle(to, block);
     if (const auto row = to.section.rows.find(line); row != to.section.rows.end()) {
-        for (const xml_field& field : row->second) gen_xsl_field(to, field, !block.paths.empty());
+        gen_xsl_fields(to, row->second, !block.paths.empty());
         to.out += " <br/>\n";
     }
     gen_xsl_children(to, children_at(to.section, line, false), false);

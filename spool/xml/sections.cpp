@@ -46,11 +46,35 @@ static xml_section& find_xml_section(spool_ctx& report, const std::string& path)
     return section;
 }
 
+static void put_element(std::string& out, const std::string& name, std::string_view text, int place = 0) {
+    (out += '<') += name;
+    if (place > 0) out += " place=\"" + std::to_string(place) + '"';
+    out += '>';
+    append_xml(out, text);
+    ((out += "</") += name) += '>';
+}
+
+// The literal isn't shown in an element that has one of its name.
+static void put_in_place_of_literal(spool_ctx& report, xml_field& field, std::string_view text) {
+    if (!field.has_other_texts) report.flags |= sf_stale_stylesheet;
+    field.has_other_texts = true;
+    put_element(report.out_buf, field.elem_name, text, field.place);
+}
+
+static void hide_missing_literals(spool_ctx& report, xml_section& section) {
+    for (auto& [line, row] : section.rows)
+        for (xml_field& field : row)
+            if (field.literal_in != 0 && field.literal_in != section.element_count)
+                put_in_place_of_literal(report, field, "");
+}
+
 int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break) {
     std::string& open = report.sections->open_path;
     while (!lies_within(path, open)) {
         xml_section& section = find_xml_section(report, open);
+        hide_missing_literals(report, section);
         section.sect_line = 1;
+        for (auto& [field, lines] : section.field_lines) lines.first_line = lines.last_line = 0;
         section.page_break |= page_break;
         const std::size_t last = open.rfind('/');
         (report.out_buf += "</" + open.substr(last + 1) + '>') += xml_line_end;
@@ -59,6 +83,7 @@ int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break)
     while (open.size() < path.size()) {
         const std::size_t from = open.size() + 1;
         open = path.substr(0, path.find('/', from));
+        ++find_xml_section(report, open).element_count;
         report.out_buf += text_format("<%s tag=\"%lu\">", open.c_str() + from, report.sections->next_tag++);
         report.out_buf += xml_line_end;
     }
@@ -99,51 +124,78 @@ static std::vector<xml_field>& find_xml_row(spool_ctx& report, xml_section& sect
     return row->second;
 }
 
-// The stylesheet finds a value by this name, so no other field of the section may have it.
-static std::string element_name(xml_section& section, const std::string& field) {
-    std::string name = field;
+static bool is_named_by_line(std::string_view field) {
+    return field.starts_with("expr_") || field.starts_with("text_");
+}
+
+static xml_field_lines& lines_of_field(xml_section& section, std::string_view name) {
+    const auto known = section.field_lines.find(name);
+    return known != section.field_lines.end() ? known->second : section.field_lines[std::string(name)];
+}
+
+// A record may leave out lines, and its fields still have the names that they have in other records.
+static void give_element_name(xml_section& section, xml_field& field) {
+    std::string name = field.fld_name;
     std::ranges::replace(name, '-', '_');
-    const int earlier_rows = section.rows_with_field[field]++;
-    if (name.starts_with("expr_") || name.starts_with("text_"))
+    if (is_named_by_line(name))
         name = "ln" + std::to_string(section.sect_line) + '_' + name;
-    else if (earlier_rows > 0)
-        name += '_' + std::to_string(earlier_rows);
+    else if (field.is_repeated)
+        name += '_' + std::to_string(++lines_of_field(section, field.fld_name).repeats);
     name = xml_name(name);
-    while (!section.element_names.insert(name).second) name += '_';
-    return name;
+    const auto is_free = [&] {
+        const auto known = section.element_names.find(name);
+        return known == section.element_names.end() ||
+               (!field.is_repeated && known->second.fld_name == field.fld_name);
+    };
+    while (!is_free()) name += '_';
+    const auto [known, is_new] = section.element_names.try_emplace(name, xml_element_name{field.fld_name});
+    if (!is_new) field.place = ++known->second.other_places;
+    field.elem_name = name;
 }
 
-static std::string literal_text(std::string_view text) {
-    std::string literal;
-    for (const char c : xml_text(text)) literal += c == ' ' ? xml_hard_blank : std::string_view(&c, 1);
-    return literal;
-}
-
-static xml_field& find_xml_field(spool_ctx& report, xml_section& section, const xml_value& value) {
+static xml_field& find_xml_field(spool_ctx& report, xml_section& section, std::string_view name,
+                                 bool is_repeated, const xml_value& value) {
     std::vector<xml_field>& row = find_xml_row(report, section, section.sect_line);
-    const std::string_view name = value.name.substr(0, longest_name);
-    if (const auto known = std::ranges::find(row, name, &xml_field::fld_name); known != row.end())
-        return *known;
+    for (xml_field& known : row)
+        if (known.column == value.column && known.is_repeated == is_repeated && known.fld_name == name)
+            return known;
     xml_field& field = *row.emplace(std::ranges::lower_bound(row, value.column, {}, &xml_field::column));
     field.fld_name = name;
-    field.elem_name = element_name(section, field.fld_name);
+    field.is_repeated = is_repeated;
     field.column = value.column;
     field.fld_flags = value.flags;
     field.colours = value.colours;
     field.link = value.link;
-    if (value.flags & xml_literal) field.literal = literal_text(value.text);
+    if ((value.flags & xml_literal) && section.element_count == 1) {
+        field.literal = value.text;
+        field.literal_in = 1;
+    }
+    give_element_name(section, field);
     report.flags |= sf_stale_stylesheet;
     return field;
 }
 
-static void put_element(std::string& out, const std::string& name, std::string_view text) {
-    ((out += '<') += name) += '>';
-    append_xml(out, text);
-    ((out += "</") += name) += '>';
-}
-
 std::string link_element(const xml_field& field) {
     return text_format("xtra_drill_%02d", field.link_no);
+}
+
+static std::string_view without_padding(std::string_view text, report_attr flags) {
+    return flags & xml_right ? without_leading_blanks(text) : strip_trail(text);
+}
+
+// Gives false when the line has the field in another column already.
+static bool note_line(xml_section& section, xml_field_lines& lines, const xml_value& value) {
+    if (lines.last_line == section.sect_line && lines.last_column != value.column) {
+        if (!std::exchange(lines.warned, true)) {
+            message("Field '%s' occurs multiple times in XML print line", std::string(value.name).c_str());
+            ackmsg();
+        }
+        return false;
+    }
+    if (lines.first_line == 0) lines.first_line = section.sect_line;
+    lines.last_line = section.sect_line;
+    lines.last_column = value.column;
+    return true;
 }
 
 int print_sf_xml(spool_ctx& report, const xml_value& value) {
@@ -153,21 +205,23 @@ int print_sf_xml(spool_ctx& report, const xml_value& value) {
     if (section.line_state == xml_section::line_empty) section.line_state = xml_section::line_entered;
     report.flags &= ~sf_page_fresh;
 
-    xml_field& field = find_xml_field(report, section, value);
-    if (field.column != value.column) {
-        if (!field.warned) {
-            field.warned = true;
-            message("Field '%s' occurs multiple times in XML print line", field.fld_name.c_str());
-            ackmsg();
-        }
-        return -1;
-    }
+    const std::string_view name = value.name.substr(0, longest_name);
+    xml_field_lines& lines = lines_of_field(section, name);
+    if (!note_line(section, lines, value)) return -1;
+    const bool is_literal = value.flags & xml_literal;
+    const bool is_repeated = lines.first_line != section.sect_line && !is_literal && !is_named_by_line(name);
+    xml_field& field = find_xml_field(report, section, name, is_repeated, value);
     field.fld_width = std::max(field.fld_width, static_cast<int>(value.text.size()));
 
-    const std::size_t first = value.text.find_first_not_of(' '), last = value.text.find_last_not_of(' ');
-    if ((value.flags & xml_literal) || first == value.text.npos) return sf_status(report);
-    put_element(report.out_buf, field.elem_name,
-                value.flags & xml_right ? value.text.substr(first) : value.text.substr(0, last + 1));
+    const std::string_view text = without_padding(value.text, value.flags);
+    if (field.literal_in != 0) {
+        field.literal_in = section.element_count;
+        if (is_literal && value.text == field.literal) return sf_status(report);
+        put_in_place_of_literal(report, field, text);
+    } else {
+        if (text.empty()) return sf_status(report);
+        put_element(report.out_buf, field.elem_name, text, field.place);
+    }
     section.line_state = xml_section::line_written;
     if (field.link && !field.link->other_name.empty()) {
         if (field.link_no == 0) field.link_no = ++section.link_count;

@@ -4,28 +4,49 @@
 #pragma once
 
 #include <map>
-#include <set>
 
 #include "spool/spool.h"
 
 // Beside the attributes of a printed value.
 inline constexpr report_attr xml_right = 0x800, xml_centred = 0x1000;
-inline constexpr report_attr xml_literal = 0x2000;  // never changes, and so stands in the stylesheet only
+// Never changes, and so stands in the stylesheet only: but for elements that have it not or otherwise, and
+// for texts that the section's first element didn't have.
+inline constexpr report_attr xml_literal = 0x2000;
 
 struct xml_colours {
     std::uint32_t foreground = 0, background = 0;  // 15-bit RGB, 0 for none
 };
 
+// The layout of a section is that of its lines in all of its elements. Their records may have the same line
+// in different ways, when they leave out others or when a page ends among them. So a line has a field for
+// each column where a value of that name was printed, and those that share an element's name have a `place`
+// each.
 struct xml_field {
     std::string fld_name, elem_name;
+    bool is_repeated = false;  // an earlier line of the element has this field, too
+    int place = 0;             // 0: the first one of the name, which is not told
     int column = 0;
     int fld_width = 0;  // of its longest value
     report_attr fld_flags = 0;
-    bool warned = false;
     xml_colours colours;
     const report_link* link = nullptr;
-    int link_no = 0;      // of the element with the link's other value; 0 while there is none
-    std::string literal;  // escaped
+    int link_no = 0;  // of the element with the link's other value; 0 while there is none
+
+    std::string literal;
+    int literal_in = 0;  // the section's last element that had it; 0: this isn't a literal
+    bool has_other_texts = false;
+};
+
+struct xml_element_name {
+    std::string fld_name;
+    int other_places = 0;
+};
+
+// Where a field was printed in the element that is open; a line of 0 is none.
+struct xml_field_lines {
+    int first_line = 0, last_line = 0, last_column = 0;
+    int repeats = 0;  // names given to fields that are repeated
+    bool warned = false;
 };
 
 enum xml_section_flag {
@@ -44,11 +65,12 @@ struct xml_section {
     int parent_line = 0;  // it comes behind this line of its parent
     enum { line_empty, line_entered, line_written } line_state = line_empty;
     bool page_break = false;  // came while it was open
+    int element_count = 0;
     xml_colours colours;
 
     int link_count = 0;
-    std::map<std::string, int> rows_with_field;
-    std::set<std::string> element_names;
+    std::map<std::string, xml_field_lines, std::less<>> field_lines;
+    std::map<std::string, xml_element_name> element_names;
 
     bool takes_no_lines() const { return sect_flags & (section_closed | section_inside_closed); }
 };

@@ -135,6 +135,39 @@ check 'a row for each record' "$(sed '1,/<\/report_info>/d; /<\/report>/d; s/ ta
     "$(printf '<row><n>%d</n><part><n>%d</n></part><part><n>%d</n></part></row>' 9 9 9 10 10 10 11 11 11)"
 check 'their page' "$(page_text)" $' 9\n 9\n 9\n10\n10\n10\n11\n11\n11'
 
+# Records that leave out lines, or that the end of a page breaks.
+for depth in 60 4; do
+    program "optional$depth" <<END
+FIELD n PIC 9 phone PIC X(3) amt PIC 99
+PROCEDURE main
+  REPORT "Optional lines" FULL-XML NO-MESSAGE DEPTH $depth
+  FOR n = 1 TO 4
+    SET amt = n * 10 SET phone = idx(n, " ", "12", " ", "34")
+    REPORT SECTION "/row"
+    PRINT "No." STATIC n
+    IF phone <> SPACES PRINT "Phone" STATIC phone amt END-IF
+    PRINT "Owes" STATIC amt TAG "due" phone
+  END-FOR
+END-PROCEDURE
+END
+    run "optional$depth"
+    check "lines are left out, $depth on a page" "$(page_text | sed 's/<page>//')" \
+        $'No. 1\nOwes 10\nNo. 2\nPhone 12  20\nOwes 20 12\nNo. 3\nOwes 30\nNo. 4\nPhone 34  40\nOwes 40 34'
+    check 'and their values keep their names' "$(grep -o '<due[^<]*' reports/*.xml | sed 's/ place="."//' | tr -d '\n')" \
+        '<due>10<due>20<due>30<due>40'
+done
+
+program slip <<'END'
+FIELD n PIC 99
+PROCEDURE main
+  REPORT NAME slip1 FILE "slip.txt" FULL-PAGE LENGTH 6 WIDTH 30 NO-XML NO-MESSAGE
+  PRINT "Delivery note" @ 1,1 ON slip1
+  FOR n = 5 TO 8 PRINT n @ n,1 ON slip1 END-FOR
+END-PROCEDURE
+END
+run slip
+check 'a value below the page' "$status $(said "The report's page ends before line 7") $(tr -d '\n' < slip.txt)" '255 1 Delivery note 5 6'
+
 program numbers <<'END'
 PROCEDURE main
   REPORT "First" NO-XML NO-MESSAGE PRINT "x" REPORT FINISHED
