@@ -281,7 +281,7 @@ waiting_loops::~waiting_loops() {
     waiting.erase(waiting.begin() + static_cast<std::ptrdiff_t>(before), waiting.end());
 }
 
-side_trip::side_trip(object_info& taken) : object(taken), rowid(taken.rowid) {
+side_trip::side_trip(object_info& taken) : object(taken), rowid(taken.rowid), selected(taken.selected) {
     const scoped_value<int> kept_iserrno(iserrno);
     if (object.o_fd >= 0 && !has_no_record(object) && keep_known(object)) record = object.known;
     if (!object.loop && !record.empty()) {
@@ -301,6 +301,7 @@ side_trip::~side_trip() {
 void side_trip::go_back() {
     const scoped_value<int> kept_iserrno(iserrno);
     end_loop(object, within);
+    object.selected = selected;
     const bool was_moved = object.rowid != rowid;
     if (was_moved && own.record) return_to_loop(object, own);
     if (own.way) object.way = std::move(*own.way);

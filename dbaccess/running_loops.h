@@ -131,7 +131,8 @@ class side_trip {
   private:
     object_info& object;
     const row_id rowid;
-    running_loop own, within;  // the first stands for the place of a program without a loop
+    const field_choice* const selected;  // whose fields a GET NEXT may read
+    running_loop own, within;            // the first stands for the place of a program without a loop
     std::vector<std::uint8_t> record;
 };
 
