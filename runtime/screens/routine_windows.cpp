@@ -6,6 +6,7 @@
 
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "runtime/dispatch.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/steps/labels.h"
@@ -124,6 +125,8 @@ static void check_review_area(const scr_frame& frame, const std::uint8_t* routin
 }
 
 routine_window open_routine_window(scr_frame& frame) {
+    frame.window = parent_window(frame);
+    const scoped_value<scr_frame*> running(scr, &frame);  // its parameters may say where, and the title
     const std::uint8_t* const routine = table_at(frame.routine);
     const bool has_corners = get(routine, screen_rec::s_window) != 0;
     const bool is_procedure = (get(routine, screen_rec::s_flags) & screen_rec::kind) == screen_rec::procedure;
