@@ -2,12 +2,12 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "curses/curses.h"
 #include "display/backend.h"
 #include "display/client/client_styles.h"
+#include "display/text_width.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 
@@ -33,14 +33,6 @@ inline std::uint8_t di_cells(double value) {
 
 inline bool di_same(double a, double b) {
     return di_cmp_fp(a, b) == 0;
-}
-
-// The column where a field starts whose alignment flag makes the given column its end or its centre.
-inline double di_aligned_col(std::uint32_t flags, double col, double width) {
-    if (!(flags & di_fld_aligned)) return col;
-    if (flags & di_fld_right) return col - (width - 1);
-    if (flags & di_fld_centred) return col - (zorclient_mode ? width / 2 : std::floor(width / 2));
-    return col;
 }
 
 // The flags that must agree for an existing field to stand for the wanted one.

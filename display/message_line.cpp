@@ -163,7 +163,10 @@ static int wait_for_ok(const ok_button& ok, di_key current, std::initializer_lis
         oldhelpline.clear();
         key = di_button(ok.window, current);
     } while (!is_one_of(key, until));
-    if (created) destroy_field(find_field(ok.window, di_button_field, ok.key, ok.row, ok.col));
+    if (created) {
+        destroy_field(find_field(ok.window, di_button_field, ok.key, ok.row, ok.col));
+        disp_refresh(ok.window);  // the next window may open without drawing this one
+    }
     return key;
 }
 

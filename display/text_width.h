@@ -1,7 +1,9 @@
-// How wide texts are in windows.
+// How wide texts are in windows, and where they start.
 #pragma once
 
-#include "curses/client_mode.h"
+#include <cmath>
+
+#include "display/display.h"
 #include "lib/character_columns.h"
 
 // In columns. The workstation client gets the bytes of a letter as letters of their own.
@@ -10,4 +12,12 @@ inline int text_width(std::string_view text) {
 }
 inline std::string_view text_of_width(std::string_view text, std::size_t width) {
     return zorclient_mode ? text.substr(0, width) : text_in_columns(text, width);
+}
+
+// The column where a field starts whose alignment flag makes the given column its end or its centre.
+inline double di_aligned_col(std::uint32_t flags, double col, double width) {
+    if (!(flags & di_fld_aligned)) return col;
+    if (flags & di_fld_right) return col - (width - 1);
+    if (flags & di_fld_centred) return col - (zorclient_mode ? width / 2 : std::floor(width / 2));
+    return col;
 }

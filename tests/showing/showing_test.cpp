@@ -9,7 +9,7 @@ TEST(showing, display_places_aligns_and_cuts) {
         PROCEDURE main
             SET n = -12.5  SET word = "abcdefghijklmnopqrstuvwxyz"  SET mask1 = "ZZ9.9CR"
             DISPLAY "bold" @ 1,3 BOLD  DISPLAY "inverse" @ 1,9 INVERSE
-            DISPLAY "ends" @ 2,10 RIGHT-COORDINATE  DISPLAY "mid" @ 2,20 CENTRE-COORDINATE
+            DISPLAY "ends" @ 2,10 RIGHT-COORDINATE "!"  DISPLAY "mid" @ 2,20 CENTRE-COORDINATE "?"
             DISPLAY n @ 3,1 PIC mask1
             DISPLAY n / nil @ 4,1 PIC 999
             DISPLAY word @ 5,76
@@ -19,8 +19,8 @@ TEST(showing, display_places_aligns_and_cuts) {
         END-PROCEDURE)");
     terminal user = program.start();
     expect_rows(user, 1,
-                {"  bold  inverse", "      ends        mid", " 12.5CR", "???", std::string(75, ' ') + "abcde",
-                 "abc", ""});
+                {"  bold  inverse", "      ends!       mid?", " 12.5CR", "???",
+                 std::string(75, ' ') + "abcde", "abc", ""});
     EXPECT_TRUE(user.at(0, 2).bold);
     EXPECT_TRUE(user.at(0, 8).reverse);
 }

@@ -153,7 +153,8 @@ static void draw(const display_item& item, const laid_out& shown) {
     const colours look = colours_of(item, shown.flags, false);
     disp_text_fp(scr->window, shown.flags, shown.place.row, shown.place.column, shown.text,
                  shown.used_width(), shown.scale, look.foreground, look.background);
-    next_column = scr->window->col + shown.place.column + shown.used_width() + 1;
+    const double start = di_aligned_col(shown.flags, shown.place.column, shown.used_width());
+    next_column = scr->window->col + start + shown.used_width() + 1;
 }
 
 void disp(op_link link, bool refresh) {
