@@ -154,13 +154,13 @@ PROCEDURE main PARAMETERS due TYPE DATE RETURNING again TYPE DATE
 END-PROCEDURE
 END
 program abroad <<'END'
-FIELD since PIC S9(5)
+FIELD first-day PIC S9(5)
 PROCEDURE main
   CALL "100" PARAMETERS julian(14, 7, 2020)
   CALL "100" EXTERNAL PARAMETERS julian(14, 7, 2020)
-  SET since = 46110
-  CALL "100" PARAMETERS since RETURNING since
-  MESSAGE str(since) " " str(EXIT-STATUS)
+  SET first-day = 46110
+  CALL "100" PARAMETERS first-day RETURNING first-day
+  MESSAGE str(first-day) " " str(EXIT-STATUS)
   MESSAGE system_time
 END-PROCEDURE
 END
@@ -169,6 +169,18 @@ TZ=EAST-5 ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,o
 check 'July stays July for a child whose name is a number' "$(head -n 2 <<< "$output")" $'7\n7'
 check 'a number and the date that it counts are one value' "$(sed -n 3,4p <<< "$output" | tr '\n' ' ')" '3 46110 255 '
 check 'the local time' "$(grep -cE " ($before|$(TZ=EAST-5 date +%H)):" <<< "$output")" 1
+
+program opens <<'END'
+PROCEDURE main PARAMETERS opening TYPE TIME due TYPE DATE MESSAGE opening " " str(due) END-PROCEDURE
+END
+program doors <<'END'
+PROCEDURE main
+  CALL "opens" PARAMETERS "12.50" "31.12.2026"
+  CALL "opens" PARAMETERS 45000 46110
+END-PROCEDURE
+END
+run -b doors
+check 'a text that CALL passes is read as if it was typed, and a number is a value' "$output" $'12:50:00 46385\n12:30:00 46110'
 
 program seasons <<'END'
 FIELD stamp TYPE DATE-TIME  FIELD i PIC 99

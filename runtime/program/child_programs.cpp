@@ -65,7 +65,7 @@ class caller_state {
 
 }  // namespace
 
-static void prepare_child(main_program& child, std::vector<std::string> words, const std::string& directory) {
+static void prepare_child(child_program& child, std::string name, const std::string& directory) {
     child.main = &child;
     child.current = &child;
     child.caller = prg_main;
@@ -73,7 +73,8 @@ static void prepare_child(main_program& child, std::vector<std::string> words, c
     child.help_id = prg->help_id;
     child.data_area = prg_main->data_area;
     child.directory = directory;
-    child.arguments = std::move(words);
+    child.arguments = texts_of(child.parameters);
+    child.arguments.insert(child.arguments.begin(), std::move(name));
 }
 
 // True when the child was loaded and ran to its end.
@@ -125,11 +126,10 @@ static bool run_in_process(op_link record, bool quiet) {
     const std::string directory = home ? cmd_move(home) : prg_main->directory;
     if (home) change_or_fail(directory);
 
-    std::vector<std::string> words{cmd_move(table_get(record, run_rec::name))};
-    for (std::string& word : parameter_words(record, array_counts::as_one)) words.push_back(std::move(word));
-
-    main_program child;
-    prepare_child(child, std::move(words), home && use_network <= 0 ? current_directory() : directory);
+    child_program child;
+    std::string name = cmd_move(table_get(record, run_rec::name));
+    child.parameters = parameter_words(record, array_counts::as_one);
+    prepare_child(child, std::move(name), home && use_network <= 0 ? current_directory() : directory);
     bool ran, other_log;
     std::optional<function_scope> functions(std::in_place);
     {
@@ -148,8 +148,8 @@ static bool run_in_process(op_link record, bool quiet) {
     send_program_codes();
     const op_link returning = table_get(record, run_rec::returning);
     if (ran && returning != 0) {
-        if (child.returned.empty()) miscerror("Return values expected from child program but not received");
-        take_words(returning, child.returned);
+        if (child.results.empty()) miscerror("Return values expected from child program but not received");
+        take_words(returning, child.results);
     }
     return ran;
 }

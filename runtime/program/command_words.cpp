@@ -38,15 +38,25 @@ static int date_of_word(const std::string& word) {
     return checkdate(word);  // typed by a user
 }
 
-std::string cmd_move(op_link chain) {
+passed_word passed_move(op_link chain) {
     proc(chain);
     if (sp < 0) operror();
     const int top = sp--;
-    if (is_numeric(st_desc[top])) return number_word(stack[top].number, st_type[top]);
+    if (is_numeric(st_desc[top])) return {number_word(stack[top].number, st_type[top]), true};
     std::string_view text = stack_text(top);
     const auto control =
         std::find_if(text.begin(), text.end(), [](char c) { return static_cast<std::uint8_t>(c) < 0x20; });
-    return std::string(strip_trail(text.substr(0, control - text.begin())));
+    return {std::string(strip_trail(text.substr(0, control - text.begin()))), false};
+}
+
+std::string cmd_move(op_link chain) {
+    return passed_move(chain).text;
+}
+
+std::vector<std::string> texts_of(const std::vector<passed_word>& words) {
+    std::vector<std::string> texts;
+    for (const passed_word& word : words) texts.push_back(word.text);
+    return texts;
 }
 
 static bool read_number(const std::string& word, column_type type, double& value) {
@@ -71,13 +81,14 @@ void push_word(const std::string& word, field_desc desc, column_type type) {
     push_number(value);
 }
 
-void push_passed_word(const std::string& word, field_desc desc, column_type type) {
+void push_passed_word(const passed_word& passed, field_desc desc, column_type type) {
+    const std::string& word = passed.text;
     field_desc form;
     double number = 0;
     // Beyond the last day it is a date without separators.
     const bool is_number =
         get_num(word, number, form) == 0 && (type != column_type::date || number <= last_day_number);
-    if (is_numeric(desc) && is_number == is_date_or_time(type)) {
+    if (passed.is_value && is_numeric(desc) && is_number == is_date_or_time(type)) {
         if (!is_number) number = std::max(date_of_word(word), checktime(word));
         if (is_number || number >= 0) return push_number(number);
     }
@@ -131,11 +142,11 @@ bool fits_field(const std::string& word, op_link field) {
     return std::fabs(kept - value) <= std::fabs(value) * precision;
 }
 
-std::vector<std::string> parameter_words(op_link run_record, array_counts arrays) {
+std::vector<passed_word> parameter_words(op_link run_record, array_counts arrays) {
     constexpr int unlimited = 9999;
     const std::uint32_t limit = table_get(run_record, run_rec::maximum_params);
     const int most = limit ? get_nexpr(limit, 0) : unlimited;
-    std::vector<std::string> words;
+    std::vector<passed_word> words;
     int counted = 0;
     for (const auto entry : table_list(prg->table, table_get(run_record, run_rec::params), list_rec::next)) {
         if (counted >= most) break;
@@ -143,7 +154,7 @@ std::vector<std::string> parameter_words(op_link run_record, array_counts arrays
         const std::uint8_t* const op = table_at(chain);
         const op_link field = plain_field(chain);
         if (field == 0 || element_count(field) < 2) {
-            words.push_back(cmd_move(chain));
+            words.push_back(passed_move(chain));
             ++counted;
             continue;
         }
@@ -151,14 +162,14 @@ std::vector<std::string> parameter_words(op_link run_record, array_counts arrays
         for (int element = 0; element < element_count(field); ++element, from += element_size(field)) {
             if (arrays == array_counts::by_element && counted++ >= most) break;
             pushfld(from, descriptor(field), type_letter(field));
-            words.push_back(cmd_move(0));
+            words.push_back(passed_move(0));
         }
         if (arrays == array_counts::as_one) ++counted;
     }
     return words;
 }
 
-void take_words(op_link returning, const std::vector<std::string>& words) {
+void take_words(op_link returning, const std::vector<passed_word>& words) {
     auto word = words.begin();
     for (const auto entry : table_list(prg->table, returning, returning_rec::next)) {
         const op_link field = table_get(entry, returning_rec::field);

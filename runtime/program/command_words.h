@@ -12,11 +12,26 @@
 // times as shown, texts up to their first control character and without trailing blanks.
 std::string cmd_move(op_link chain);
 
+struct passed_word {
+    std::string text;
+    bool is_value;  // of a number, date or time; a text that looks like one is read as if a user had typed it
+};
+passed_word passed_move(op_link chain);  // as `cmd_move`
+std::vector<std::string> texts_of(const std::vector<passed_word>& words);
+
+// A program that CALL runs in this process: each one with a caller.
+struct child_program : main_program {
+    std::vector<passed_word> parameters, results;
+};
+inline child_program* called_program() {
+    return prg_main->caller ? static_cast<child_program*>(prg_main) : nullptr;
+}
+
 // Pushes a word as the value of a field: what is no number, date or time counts as 0.
 void push_word(const std::string& word, field_desc desc, column_type type);
-// The same for a word that another program has passed: where a number meets the field of a date or time, or
-// one of these that of a number, it keeps its value, as between the routines of a program.
-void push_passed_word(const std::string& word, field_desc desc, column_type type);
+// The same for a word that another program has passed: where the value of a number meets the field of a date
+// or time, or one of these that of a number, it stays the same, as between the routines of a program.
+void push_passed_word(const passed_word& word, field_desc desc, column_type type);
 // Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits,
 // those behind the point too, and its sign. Nothing stands for 0.
 bool fits_field(const std::string& word, op_link field);
@@ -24,10 +39,10 @@ bool fits_field(const std::string& word, op_link field);
 // The parameters of a run_rec. An array field gives one word for each element; against the statement's limit
 // it counts as one, or each element does.
 enum class array_counts { as_one, by_element };
-std::vector<std::string> parameter_words(op_link run_record, array_counts arrays);
+std::vector<passed_word> parameter_words(op_link run_record, array_counts arrays);
 
 // Stores what a program has returned into the fields of a RETURNING list.
-void take_words(op_link returning, const std::vector<std::string>& words);
+void take_words(op_link returning, const std::vector<passed_word>& words);
 
 // " 1) first  2) second", ending in " ..." where the rest doesn't fit into `size` characters.
 std::string fmt_param_list(std::span<const std::string> parameters, std::size_t size);

@@ -137,12 +137,13 @@ static void show_screen_again(const outside_run& run) {
 
 // --- the end ---
 
-static std::vector<std::string> read_return_file(const std::string& name) {
+// Whether a value was a text, nobody has told.
+static std::vector<passed_word> read_return_file(const std::string& name) {
     std::ifstream file(name);
     while (!file && errno == EMFILE && close_one(1, false)) file.open(name);
     if (!file) miscerror("Can't open return parameters file (err=%d)", errno);
-    std::vector<std::string> values;
-    for (std::string line; std::getline(file, line);) values.push_back(strip_trail(line));
+    std::vector<passed_word> values;
+    for (std::string line; std::getline(file, line);) values.push_back({strip_trail(line), true});
     unlink(name.c_str());
     return values;
 }
@@ -200,7 +201,7 @@ int run_external(op_code operation, op_link record, op_link error_end) {
     const bool elsewhere = runs_elsewhere(run);
     if (elsewhere) change_or_fail(run.home);
     std::string name = cmd_move(table_get(record, run_rec::name));
-    const std::vector<std::string> parameters = parameter_words(record, array_counts::by_element);
+    const std::vector<std::string> parameters = texts_of(parameter_words(record, array_counts::by_element));
     // The run's files are made last: an error in an operand ends this program and would leave them behind.
     if ((operation == op_call && run.has_handler && !find_program(name)) || !prepare_words(run)) {
         if (elsewhere) change_or_fail(prg_main->directory);

@@ -64,14 +64,10 @@ static void clear_locals(op_link routine, scr_frame& frame) {
 
 // --- from the command line ---
 
-static void store_word(const std::string& word, std::uint8_t* to, const field_form& field) {
-    (prg_main->caller ? push_passed_word : push_word)(word, field.desc, field.type);
-    store(to, field.desc, field.type);
-}
-
 static void load_command_line(op_link routine, scr_frame& frame) {
     std::size_t next = 1;  // behind the program's name
     const std::vector<std::string>& words = prg_main->arguments;
+    const child_program* const called = called_program();
     for (const auto entry :
          table_list(prg->table, table_get(routine, screen_rec::s_params), param_rec::next)) {
         const field_form field(table_get(entry, param_rec::field));
@@ -79,10 +75,14 @@ static void load_command_line(op_link routine, scr_frame& frame) {
         for (int element = 0; element < field.count; ++element, to += field.size) {
             if (next >= words.size()) miscerror("Insufficient number of parameters passed to program");
             const std::string& word = words[next++];
-            if (!prg_main->caller && !fits_field(word, field.link))
+            if (called)
+                push_passed_word(called->parameters[next - 2], field.desc, field.type);
+            else if (fits_field(word, field.link))
+                push_word(word, field.desc, field.type);
+            else
                 miscerror("Value out of range for field: %s (%s)",
                           std::string(field_name(field.link)).c_str(), word.c_str());
-            store_word(word, to, field);
+            store(to, field.desc, field.type);
         }
     }
 }
@@ -225,14 +225,14 @@ static void return_to_caller(op_link returns, scr_frame& frame, op_link targets,
     curr_sub = 0;
 }
 
-static std::vector<std::string> returned_words(op_link returns, scr_frame& frame) {
-    std::vector<std::string> words;
+static std::vector<passed_word> returned_words(op_link returns, scr_frame& frame) {
+    std::vector<passed_word> words;
     for (const auto entry : table_list(prg->table, returns, param_rec::next)) {
         const field_form from(table_get(entry, param_rec::field));
         const std::uint8_t* source = local_storage(frame, from.link);
         for (int element = 0; element < from.count; ++element, source += from.size) {
             pushfld(source, from.desc, from.type);
-            words.push_back(cmd_move(0));
+            words.push_back(passed_move(0));
         }
     }
     return words;
@@ -250,8 +250,10 @@ void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* 
     const op_link returns = table_get(routine, screen_rec::s_returns);
     if (frame.caller || caller)
         return_to_caller(returns, frame, targets, caller);
-    else if (prg_main->caller || zor_api_server)
-        prg_main->returned = returned_words(returns, frame);
+    else if (child_program* const called = called_program())
+        called->results = returned_words(returns, frame);
+    else if (zor_api_server)
+        prg_main->returned = texts_of(returned_words(returns, frame));
     else if (!return_file.empty())
-        write_return_file(returned_words(returns, frame));
+        write_return_file(texts_of(returned_words(returns, frame)));
 }
