@@ -133,8 +133,7 @@ int put_sf(spool_ctx& report);  // writes the current line without its end, and 
 void reset_sf(spool_ctx& report);
 int skip_sf(spool_ctx& report, int lines);          // ends the line
 int page_sf(spool_ctx& report, bool soft = false);  // soft: because the page is full
-bool select_page_line(
-    spool_ctx& report);  // sf_full_page: makes `line_no` current, unless the page ends before it
+bool select_page_line(spool_ctx& report);           // sf_full_page: `line_no`, unless the page ends before it
 // Completes and closes the output. `path` stays, unless the file was printed and removed.
 int fin_sf(spool_ctx& report);
 
