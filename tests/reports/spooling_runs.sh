@@ -157,6 +157,16 @@ END
         '<due>10<due>20<due>30<due>40'
 done
 
+program beside <<'END'
+PROCEDURE main
+  REPORT "Beside an icon" FULL-XML NO-MESSAGE
+  REPORT SECTION "/detail/order" PRINT "Order" "1201" "of today"
+  REPORT SECTION "item" HIDDEN PRINT "item"
+END-PROCEDURE
+END
+run beside
+check 'an icon moves what it would cover' "$(page_text)" '  Order 1201 of today'
+
 program slip <<'END'
 FIELD n PIC 99
 PROCEDURE main
