@@ -379,7 +379,7 @@ int set_rowid(object_info& object, std::uint32_t list, bool read) {
     forget_place(object);
     isrowid = wanted;
     const int result = object_io(object, read ? io_op::read_rowid : io_op::set_rowid, 0, altrec.data());
-    object.o_flags &= ~(ob_no_record | ob_rewritten);
+    object.o_flags &= ~(ob_no_record | ob_was_insert | ob_rewritten);
     begin_way(object, result == 0 ? altrec.data() : nullptr, record_number(isrowid), record_number(isrowid));
     if (result == 0) {
         object.rowid = isrowid;

@@ -390,6 +390,33 @@ TEST(modes, duplicate_leaves_the_copy_current_and_no_trace_when_refused) {
     }
 }
 
+TEST(modes, go_on_from_the_record_shown_behind_a_refused_new_one) {
+    const std::string modes = R"(
+        MODE ahead PROMPT "Ahead" CURRENT PERFORM go-ahead
+        MODE behind PROMPT "Behind" PERFORM go-behind )";
+    const std::string routines = R"(
+        PROCEDURE go-ahead GET cust NEXT END-PROCEDURE
+        PROCEDURE go-behind GET cust PREVIOUS END-PROCEDURE)";
+    for (const std::string list : {"", "REVIEW OCCURS 5 "}) {
+        const customers shop(
+            4, modes + "SCREEN main PRIMARY cust " + list +
+                   "ALLOW search entry remove duplicate ahead behind DETAIL ACCEPT code @ 5,2 "
+                   "ACCEPT town @ 5,9 CONFIRM WHEN SCREEN-MODE <> ahead AND SCREEN-MODE <> behind "
+                   "END-CONFIRM END-SCREEN" +
+                   routines);
+        terminal user = shop.start();
+        user.wait_for("town10");
+        user.type("f20\r");
+        expect_message(user, "d30\rtwin\ry\r", "Can't insert");
+        expect_message(user, "", not_updated);
+        user.type("a");
+        expect_message(user, "e10\rtwin\ry\r", "Can't insert");
+        user.type(cancel + "bry\r" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town30    5\n 40 town40    5\n");
+    }
+}
+
 // A value above 500 is taken back by the program itself.
 TEST(modes, stand_on_their_record_again_when_a_confirmed_change_is_rolled_back) {
     const std::string file = R"(
