@@ -54,6 +54,10 @@ static const struct {
     {"what was typed before a second screen has gone through the file",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 DO totals SAME ONCE ACCEPT credit @ 4,10 CONFIRM END-CONFIRM",
      "e5\rnew\rx\r7\r" + yes + cancel, "  5 new       7\n 10 town10    5\n"},
+    {"nothing of the records that loops read before a field",
+     "ACCEPT code @ 2,10 ACCEPT other @ 3,10 BEFORE-ACCEPT EXTRACT cust SET n += credit END-EXTRACT "
+     "SELECT * FROM cust DETAIL SET n += credit END-SELECT END-BEFORE-ACCEPT CONFIRM END-CONFIRM",
+     "e5\rx\r" + yes + cancel + "c\rx\r" + yes, "  5           0\n 10 town10    5\n"},
     {"a field that NOT-CONFIRMED goes back to",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 CONFIRM NOT-CONFIRMED RE-ENTER code END-CONFIRM",
      "e5\rnew\r" + yes + cancel + cancel + "c6\r" + stop_all, "  5 new       0\n 10 town10    5\n"},

@@ -107,6 +107,7 @@ static bool prepare(mode_step& step) {
         message("This terminal is too small to show the record");
         return false;
     }
+    note_start(step);
     if (only_enters(step.flags)) {
         if (step.object && (step.flags & mode_rec::process)) init_ob_rec(step.routine, *step.object);
         if (is_form(step.routine)) preset_form_defaults(step.routine, step.progress);
@@ -114,10 +115,10 @@ static bool prepare(mode_step& step) {
     if (step.takes_record()) {
         if (!take_record(step.routine, step.flags)) return false;
         show_row(step.routine);
+        note_start(step);  // as it is now, with its lock
     }
     if (is_form(step.routine) && (step.flags & mode_rec::correct))
         note_form_values(step.routine, step.progress);
-    note_start(step);
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
