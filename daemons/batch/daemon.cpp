@@ -12,6 +12,7 @@
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <utility>
 
 #include "dbaccess/remote/accounts.h"
 #include "lib/site/paths.h"
@@ -56,16 +57,38 @@ static batch_queue_slot& slot_of(int queue) {
     return queue_slots[static_cast<std::size_t>(queue)];
 }
 
-[[noreturn]] static void end_daemon(int status) {
+static bool is_leaving = false;  // it serves only queues whose jobs still run
+
+static void release_queue(int queue) {
+    auto& state = slot_of(queue).state;
+    if (state == batch_queue_slot::stopped)
+        write_lock_file(queue, 0);
+    else
+        remove_lock_file(queue);
+    state = batch_queue_slot::not_served;
+}
+
+// Another daemon may serve the idle queues from now on. One with a running job counts as stopped meanwhile,
+// and a restart keeps this daemon for it.
+static void leave_queues() {
+    is_leaving = true;
     const queue_claims claims;
     for (int queue = 0; queue < queue_count; ++queue) {
         const queue_lock lock = lock_status(queue);
         if (lock.daemon != getpid()) continue;
-        if (lock.status == queue_status::stopped)
-            write_lock_file(queue, 0);
+        if (lock.status == queue_status::stopped) slot_of(queue).state = batch_queue_slot::stopped;
+        if (slot_of(queue).job)
+            write_lock_file(queue, -getpid());
         else
-            remove_lock_file(queue);
+            release_queue(queue);
     }
+}
+
+[[noreturn]] static void end_daemon(int status) {
+    if (!is_leaving) leave_queues();
+    const queue_claims claims;
+    for (int queue = 0; queue < queue_count; ++queue)
+        if (lock_status(queue).daemon == getpid()) release_queue(queue);
     std::exit(status);
 }
 
@@ -75,11 +98,12 @@ static void check_queue_requests() {
         auto& state = slot_of(queue).state;
         if (state == batch_queue_slot::not_served) continue;
         const queue_lock lock = lock_status(queue);
-        if (lock.status == queue_status::stopped && state == batch_queue_slot::ready) {
+        if (lock.status == queue_status::stopped && state == batch_queue_slot::ready && !is_leaving) {
             state = batch_queue_slot::stopped;
             write_lock_file(queue, -getpid());
         } else if (lock.status != queue_status::stopped && lock.daemon == getpid()) {
             state = batch_queue_slot::ready;
+            if (std::exchange(is_leaving, false)) is_ending = 0;
         }
     }
 }
@@ -275,6 +299,7 @@ void batch_daemon_loop() {
             has_request = 0;
             check_queue_requests();
         }
+        if (is_ending && !is_leaving) leave_queues();
         if (!is_ending)
             scan_queues();
         else if (std::ranges::none_of(queue_slots,

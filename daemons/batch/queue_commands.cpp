@@ -80,6 +80,7 @@ bool stop_queues(queue_set queues) {
             std::printf("Batch %d has already been stopped\n", queue);
         } else if (lock.daemon != 0) {
             daemons.insert(lock.daemon);
+            if (all && read_job_pid(queue) != 0) std::printf("Batch %d ends behind its running job\n", queue);
             const bool noted = all || write_lock_file(queue, -lock.daemon);
             if (!all && noted) std::printf("Batch %d stopped\n", queue);
             done &= noted;

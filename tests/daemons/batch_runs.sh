@@ -196,6 +196,20 @@ TALVEN=$other zorbatch -s > /dev/null
 queue c -b 2 -o log touch unharmed > /dev/null
 await '[ -e unharmed ]'
 
+# --- all is stopped and started again while one job runs
+rm go
+queue c -o log sh -c "touch busy; $waits" > /dev/null
+await '[ -e busy ]'
+check 'the end of all but one' "$(zorbatch -s)" $'Batch 0 ends behind its running job\nAll batch daemons stopped'
+until zorbatch -l 2 | grep -q 'No daemon'; do sleep 0.05; done
+check 'a new daemon beside the old one' "$(zorbatch -d | sed -n 1p; zorbatch -r 0)" \
+    $'Batch 0 is currently stopped\r\nBatch 0 restarted'
+queue c -b 2 -o log touch beside > /dev/null
+await '[ -e beside ]'
+queue c -o log touch behind > /dev/null
+touch go
+await '[ -e behind ]'
+
 # --- jobs are moved between the queues of two daemons
 zorbatch -s 0 1 > /dev/null
 jobs=$(for ((i = 0; i < count; i++)); do queue c -b $((i % 2)) -o /dev/null sh -c "echo $i >> moved" & done; wait)
