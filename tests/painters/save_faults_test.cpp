@@ -45,12 +45,13 @@ struct save_faults : painter_test, testing::WithParamInterface<const char*> {
 
 }  // namespace
 
-TEST_P(save_faults, a_death_halfway_through_the_writing_leaves_the_old_source_to_be_painted_again) {
+TEST_P(save_faults, a_death_behind_a_failed_save_leaves_the_old_source_to_be_painted_again) {
     terminal killed = start();
     change(killed);
     limit_files(killed, padding / 2);
-    killed.type("ZZ");
-    EXPECT_EQ(killed.wait_for_end(), 128 + SIGXFSZ);
+    press(killed, "ZZ", "Can't create new file");
+    kill(killed.process(), SIGKILL);
+    killed.wait_for_end();
     EXPECT_TRUE(file("test.spl") == old_text);
 
     terminal user = start();
