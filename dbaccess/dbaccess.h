@@ -123,9 +123,10 @@ inline bool is_locked_error() {
 }
 
 int close_file(object_info& object, bool keep_position);
-// Before the program goes to another folder. Objects that stay open go on with their files; of the others the
-// place is only good in the file that they had.
-void note_files();
+// Before the program goes to another folder, or changes a variable that may stand in the names of files.
+// Objects that stay open go on with their files; of the others the place is only good in the file that they
+// had.
+void note_files(bool only_by_variables = false);
 io_mode close_all_prg(db_program& program, bool end_of_run);
 void close_all(bool end_of_run);
 // The program itself closes all its objects, or those of one library.

@@ -48,8 +48,12 @@ static bool keeps_left_file(const object_info& object) {
     return !object.left_file.empty() && (object.is_open || (object.o_flags & ob_temporary));
 }
 
+static const std::string& stated_name(const object_info& object) {
+    return object.name ? *object.name : object.layout.file;
+}
+
 static std::string given_name(const object_info& object) {
-    const std::string& name = object.name ? *object.name : object.layout.file;
+    const std::string& name = stated_name(object);
     if (name.empty()) return {};
     std::string path = swap_environ(name);
     const char suffix = object.layout.suffix;
@@ -73,10 +77,11 @@ static std::string whole_name(const object_info& object) {
     return name.insert(mark, (is_here ? current_directory() : there.text) + '/');
 }
 
-void note_files() {
+void note_files(bool only_by_variables) {
     for (db_program* program : db_programs)
         for (object_info& object : program->objects) {
             if (object.state == 0 || object.state == 'M') continue;
+            if (only_by_variables && stated_name(object).find('$') == std::string::npos) continue;
             if (object.left_file.empty()) object.left_file = whole_name(object);
             object.folder = folder_rule::unknown;  // its log may be another one than that of the new folder
             const bool waits = object.o_fd >= 0 && !object.is_open;  // closed within a transaction
@@ -317,8 +322,7 @@ static bool is_in_other_folder(const object_info& object) {
 
 static void set_name(object_info& object, std::string_view text) {
     const std::string name(strip_trail(text.substr(0, text.find('\0'))));
-    const bool is_other =
-        name != (object.name ? *object.name : object.layout.file) || is_in_other_folder(object);
+    const bool is_other = name != stated_name(object) || is_in_other_folder(object);
     if ((object.o_flags & ob_temporary) && is_other) remove_file(object);
     object.name = name;
     start_anew(object);

@@ -76,6 +76,7 @@ void install_function_hooks() {
     fn_hooks.exit_status = [] { return int{exit_status}; };
     fn_hooks.directory = [] { return std::string_view(prg_main->directory); };
     fn_hooks.cd = change_data_directory;
+    fn_hooks.environment_changes = [] { note_files(true); };
     fn_hooks.environment_changed = [](std::string_view name) {
         if (name == "ZORPATH") recalc_shl_path_num();
     };

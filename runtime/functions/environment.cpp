@@ -60,6 +60,7 @@ static void set_env(int at, int) {
     text[name.size()] = '=';
     std::memcpy(text.get() + name.size() + 1, value.data(), value.size());
 
+    fn_hooks.environment_changes();
     char* const before = environment_entry(name);
     if (putenv(text.get()) != 0) return give_number(at, 0, float_desc(1));
     const auto known =

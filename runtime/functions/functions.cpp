@@ -27,6 +27,7 @@ function_hooks fn_hooks = {
     .exit_status = [] { return 0; },
     .directory = [] { return std::string_view{}; },
     .cd = [](std::string, bool, bool) { return false; },
+    .environment_changes = [] {},
     .environment_changed = [](std::string_view) {},
 };
 

@@ -79,6 +79,7 @@ struct function_hooks {
     std::string_view (*directory)();  // where the data is
     // `directory` as the program gives it, blanks behind it included; own: the process's, not the server's.
     bool (*cd)(std::string directory, bool close_files, bool own);
+    void (*environment_changes)();  // before it does
     void (*environment_changed)(std::string_view name);
 };
 extern function_hooks fn_hooks;
