@@ -113,19 +113,18 @@ TEST_F(wizards_test, between_in_and_abs_with_go_back) {
 TEST_F(wizards_test, substring_concat_and_input_with_go_back) {
     terminal user = open("select town from customers\n");
     open_grid(user);
-    talk(user,
-         {{"nbus", "   FROM:"},
-          {"a", "Need finish all the entry."},
-          {enter + "svH,ul'l" + enter + "fv1" + enter + "tv3" + enter + "a", "AND"},
-          {"g", "STRING: \"H,ul'l\""},
-          {"auo", "STRING  ,"},
-          {"a", "please select STRING."},
-          {enter + "sv'\"x" + enter, "both kinds of quotes"},
-          {enter + "Le" + enter + "sfsa", "Criteria1"},
-          {"nnli" + enter, "Please enter prompt"},
-          {enter + "Not in" + enter + enter + "u" + enter + "99" + enter, "Invalid length"},
-          {enter + "5" + enter, "Criteria1"},
-          {"a", "!Criteria1"}});
+    talk(user, {{"nbus", "   FROM:"},
+                {"a", "Need finish all the entry."},
+                {enter + "svH,ul'l" + enter + "fv1" + enter + "tv3" + enter + "a", "AND"},
+                {"g", "STRING: \"H,ul'l\""},
+                {"auo", "STRING  ,"},
+                {"a", "please select STRING."},
+                {enter + "sv'\"x" + enter, "both kinds of quotes"},
+                {enter + "Le" + enter + "sfsa", "Criteria1"},
+                {"nnli" + enter, "Please enter prompt"},
+                {enter + "Not in" + enter + enter + "u" + enter + "99" + enter, "Invalid length"},
+                {enter + "5" + enter, "Criteria1"},
+                {"a", "!Criteria1"}});
     EXPECT_HOLDS(saved(user),
                  "( ( town BETWEEN SUBSTRING ( \"H,ul'l\", 1, 3) AND CONCAT ( \"Le\", town ) ) AND "
                  "( town NOT LIKE INPUT ALPHA uppercase right-justify 5 prompt is \"Not in\" ) )");

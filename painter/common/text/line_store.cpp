@@ -1,9 +1,10 @@
 #include "painter/common/text/line_store.h"
-#include "lib/character_columns.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
+
+#include "lib/character_columns.h"
 
 namespace painter {
 
