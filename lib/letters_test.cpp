@@ -32,8 +32,9 @@ TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
 }
 
 TEST(letters, searches_find_either_case) {
-    for (const auto& [mode, text, lower] :
-         {std::tuple('S', "K\xD6LN \x80", "k\xF6ln \x80"), {'M', "ŻÓŁĆ Ωmega \xFF", "żółć ωmega ÿ"}}) {
+    for (const auto& [mode, text, lower] : {std::tuple('S', "K\xD6LN \x80", "k\xF6ln \x80"),
+                                            {'S', "KOELN [1]", "koeln [1]"},
+                                            {'M', "ŻÓŁĆ Ωmega \xFF", "żółć ωmega ÿ"}}) {
         const scoped_value<char> data(_multi_byte_data, mode);
         EXPECT_EQ(small_letters(text), lower);
     }

@@ -2,6 +2,9 @@
 
 #include <wctype.h>
 
+#include <algorithm>
+
+#include "lib/ascii.h"
 #include "lib/letters.h"
 
 unsigned small_letter(unsigned code) {
@@ -11,6 +14,11 @@ unsigned small_letter(unsigned code) {
 
 std::string small_letters(std::string_view text) {
     std::string small;
+    if (is_ascii(text)) {  // as most lines are: this is far faster
+        small = text;
+        std::ranges::transform(small, small.begin(), lower_letter);
+        return small;
+    }
     while (!text.empty()) {
         const coded_letter letter = first_data_letter(text);
         append_data(small, small_letter(letter.code));
