@@ -137,13 +137,16 @@ static void show_screen_again(const outside_run& run) {
 
 // --- the end ---
 
-// Whether a value was a text, nobody has told.
+// Whether a value was a text, nobody has told. What looks like a number counts as typed by a user.
 static std::vector<passed_word> read_return_file(const std::string& name) {
     std::ifstream file(name);
     while (!file && errno == EMFILE && close_one(1, false)) file.open(name);
     if (!file) miscerror("Can't open return parameters file (err=%d)", errno);
     std::vector<passed_word> values;
-    for (std::string line; std::getline(file, line);) values.push_back({strip_trail(line), true});
+    for (std::string line; std::getline(file, line);) {
+        strip_trail(line);
+        values.push_back({line, line.find_first_not_of("0123456789.") != line.npos});
+    }
     unlink(name.c_str());
     return values;
 }
