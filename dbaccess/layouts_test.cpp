@@ -22,7 +22,7 @@ static object_layout layout(char separator) {
 TEST(layouts, lines_and_records_turn_into_each_other) {
     struct line_case {
         char separator;  // ',' for a print line
-        const char* line;
+        std::string_view line;
         const char* again;  // what the record then gives
     };
     dec_point = ',';
@@ -36,6 +36,7 @@ TEST(layouts, lines_and_records_turn_into_each_other) {
         {'|', "cup||05-JUL-1999", "cup|0.00|05-JUL-1999|0|0"},
         {'|', "cup||05-MAR-1999", "cup|0.00|05-MARCH-1999|0|0"},
         {'|', "cup||05-jui-1999", "cup|0.00||0|0"},  // June or July
+        {'|', {"cup\0old|12.50", 13}, "cup|12.50||0|0"},
         {' ', "cup   12.50 24/12/1999 3  4", "cup 12.50 24-DEC-1999 3 4"},
         {',', "\"a \"\"b\"\"\",12.50,'24/12/1999',3", "\"a \"\"b\"\"\",12.50,\"24-DEC-1999\",3,0"},
         {'\t', "cup\t\t24/12/1999\t3\t4", "cup\t0.00\t24-DEC-1999\t3\t4"},

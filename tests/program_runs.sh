@@ -100,7 +100,7 @@ PROCEDURE main OPEN parts CREATE GET parts ON INDEX 2 KEY IS 30 LOOK-UP END-PROC
 END
 run -b seeking
 check 'the report of a look-up names its key' \
-    "$status $(grep -cE '^INDEX NO.: 2|bin: 30$|No such record' <<< "$output")" '255 3'
+    "$status $(grep -cE '^INDEX NO.: 2|part-no:|bin: 30$|No such record' <<< "$output")" '255 3'
 
 program aborting <<'END'
 FIELD n PIC 99

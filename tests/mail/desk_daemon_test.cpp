@@ -69,6 +69,7 @@ class test_daemon {
         answer(0);
         for (const std::string& subject : inbox) {
             answer("From bob Mon Mar  1 09:00:00 2021\n");
+            answer("");  // ends a message that is sent alone, but no inbox
             give_message(subject);
         }
         answer(-1);

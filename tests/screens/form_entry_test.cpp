@@ -41,6 +41,9 @@ static const struct {
      "ACCEPT code @ 2,10 ACCEPT other @ 3,10 CONFIRM BEFORE SET town = other "
      "CONFIRMED DO page-two SAME ONCE SUB-SCREEN END-CONFIRM",
      "c\rnew\r" + yes + cancel, " 10 new       5\n"},
+    {"a record that is stored before the screen after it is cancelled",
+     "ACCEPT code @ 2,10 CONFIRM NOT-CONFIRMED DELETE cust END-CONFIRM DO page-two SAME ONCE SUB-SCREEN",
+     "c\r" + yes + cancel + cancel, " 10 town10    5\n"},
     {"values that were taken back, whose WHEN or IF doesn't hold any more",
      "ACCEPT code @ 2,10 ACCEPT credit @ 3,10 WHEN code > 500 DEFAULT 9 "
      "IF code > 500 ACCEPT town @ 4,10 END-IF "
