@@ -81,6 +81,7 @@ static void expect_dialogue(const customers& shop, std::initializer_list<turn> t
     scripted_client user(shop);
     for (const turn& next : turns) {
         ASSERT_EQ(offered(user), next.shown) << "in turn " << &next - turns.begin();
+        EXPECT_EQ(user.window().correctable(), next.shown.find("Correct") != next.shown.npos) << next.shown;
         act(user, next.answer);
     }
     EXPECT_EQ(user.wait_for_end(), 0);

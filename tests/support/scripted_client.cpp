@@ -81,8 +81,12 @@ static void create(client_window& window, const client_message& message) {
     if (field.type == client_field::button) set_text(field, field.text);
 }
 
+static void update_flags(std::int64_t& flags, const client_message& message) {
+    flags = message['T'] ? flags & ~message['F'] : flags | message['F'];
+}
+
 static void update(client_field& field, const client_message& message) {
-    field.flags = message['T'] ? field.flags & ~message['F'] : field.flags | message['F'];
+    update_flags(field.flags, message);
     field.row = real(message, 'Y', field.row);
     field.col = real(message, 'X', field.col);
     if (message.has('S')) field.sort_order = static_cast<int>(message['S']);
@@ -186,6 +190,7 @@ void scripted_client::draw(const client_message& message) {
     if (command == "cw") windows[message['I']].id = message['I'];
     if ((command == "cw" || command == "aw" || command == "uw") && message.text)
         windows.at(message['I']).title = *message.text;
+    if (command == "uw") update_flags(windows.at(message['I']).flags, message);
     if (command == "tw") windows.at(message['I']).tag = message.text.value_or("");
     if (command == "dw") windows.erase(windows.at(message['I']).id);
     if (command == "xw") clear(windows.at(message['I']), message);

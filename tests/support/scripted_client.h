@@ -58,9 +58,11 @@ struct client_field {
 };
 
 struct client_window {
-    std::int64_t id = 0;
+    std::int64_t id = 0, flags = 0;
     std::string title, tag;
     std::map<std::int64_t, client_field> fields;
+
+    bool correctable() const { return flags & 0x4000; }  // by a click on a field
 };
 
 struct client_transfer {
