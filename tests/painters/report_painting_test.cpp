@@ -213,6 +213,9 @@ TEST_F(report_painting, the_browser_leads_through_its_lists_and_back) {
     press(user, "o", "Other field");
     acknowledge(user, "a+b" + enter, "Invalid field name");
     press(user, "zebra" + enter, "search for similar names");
+    user.type(up);  // back to the name
+    user.wait_until_gone("search for similar names");
+    press(user, enter, "search for similar names");
     acknowledge(user, "y" + enter, "No matching names found");
     user.wait_for("FIELDS IN OBJECT");
     press(user, "o", "Other field");

@@ -83,10 +83,10 @@ TEST_F(screen_browsers, thirty_units_are_paged_ordered_located_put_behind_and_pr
     EXPECT_EQ(user.wait_for_end(), 0);
 }
 
-TEST_F(screen_browsers, fields_are_picked_from_thirty_objects_and_two_dictionaries) {
+TEST_F(screen_browsers, fields_are_picked_from_sixty_objects_and_two_dictionaries) {
     make_small_dictionary();
     std::string more = "FIELD note PIC x(30)\n";
-    for (int number = 1; number < 30; ++number)
+    for (int number = 1; number < 60; ++number)
         more += "OBJECT " + numbered("a", number) + " TYPE TEXT FILE \"a\" RECORD note END-RECORD\n";
     define(more);
     define("FIELD remark PIC x(9) OBJECT personal TYPE TEXT FILE \"p\" RECORD remark END-RECORD", "mine");
@@ -112,6 +112,7 @@ TEST_F(screen_browsers, fields_are_picked_from_thirty_objects_and_two_dictionari
     press(user, keys::enter, "remark");
     press(user, keys::page_up, objects);
     press(user, "n", objects + " - firm");
+    press(user, keys::right + keys::right, "<- more ->");
     user.type("f");
     answer(user, "Object :", "parts");
     press(user, keys::up, fields);
