@@ -13,8 +13,8 @@ void refresh_window() {
 
 // --- places ---
 
-// A procedure that a list's DETAIL calls draws in the current line, too. It may be a library's: each frame has
-// its own program's table.
+// A procedure that a list's DETAIL calls draws in the current line, too. It may be a library's: each frame
+// has its own program's table.
 static double rows_above_line(double row) {
     const auto is_procedure = [](const scr_frame& frame) {
         return (get(frame.record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::procedure;
