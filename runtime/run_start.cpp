@@ -43,6 +43,7 @@ const option common_options[] = {
      [](const std::string& group) { given_group = group.empty() ? '\0' : group[0]; }},
     {'b', option_value::digits, [](const std::string&) { _batched = 1; }},
     {'p', option_value::required, [](const std::string& file) { return_file = file; }},
+    {'n', option_value::required, [](const std::string& marks) { passed_values = marks; }},
     {'i', option_value::required, [](const std::string& file) { started_with.screen_file = file; }},
     {'d', option_value::required, [](const std::string& name) { data_area = name.substr(0, 59); }},
     {'r', option_value::required, [](const std::string& file) { status_file = file; }},

@@ -159,6 +159,7 @@ PROCEDURE main
   CALL "100" PARAMETERS julian(14, 7, 2020)
   CALL "100" EXTERNAL PARAMETERS julian(14, 7, 2020)
   SET first-day = 46110
+  CALL "100" EXTERNAL PARAMETERS first-day
   CALL "100" PARAMETERS first-day RETURNING first-day
   MESSAGE str(first-day) " " str(EXIT-STATUS)
   MESSAGE system_time
@@ -167,7 +168,7 @@ END
 before=$(TZ=EAST-5 date +%H)
 TZ=EAST-5 ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,octobre,novembre,decembre run -b abroad
 check 'July stays July for a child whose name is a number' "$(head -n 2 <<< "$output")" $'7\n7'
-check 'a number and the date that it counts are one value' "$(sed -n 3,4p <<< "$output" | tr '\n' ' ')" '3 46110 255 '
+check 'a number and the date that it counts are one value' "$(sed -n 3,5p <<< "$output" | tr '\n' ' ')" '3 3 46110 255 '
 check 'the local time' "$(grep -cE " ($before|$(TZ=EAST-5 date +%H)):" <<< "$output")" 1
 
 program opens <<'END'
@@ -181,6 +182,21 @@ END-PROCEDURE
 END
 run -b doors
 check 'a text that CALL passes is read as if it was typed, and a number is a value' "$output" $'12:50:00 46385\n12:30:00 46110'
+
+program closing <<'END'
+PROCEDURE main RETURNING at-night PIC 9(5) due PIC 9(5) early PIC X(5)
+  SET at-night = 45000 SET due = 46110 SET early = "12.50"
+END-PROCEDURE
+END
+program evening <<'END'
+FIELD at-night TYPE TIME due TYPE DATE early TYPE TIME
+PROCEDURE main
+  CALL "closing" RETURNING at-night due early MESSAGE at-night " " str(due) " " early
+  CALL "closing" EXTERNAL RETURNING at-night due early MESSAGE at-night " " str(due) " " early
+END-PROCEDURE
+END
+run -b evening
+check 'so are those that it returns' "$output" $'12:30:00 46110 12:50:00\n12:30:00 46110 12:50:00'
 
 program seasons <<'END'
 FIELD stamp TYPE DATE-TIME  FIELD i PIC 99

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "lib/letter_case.h"
@@ -81,18 +82,25 @@ void push_word(const std::string& word, field_desc desc, column_type type) {
     push_number(value);
 }
 
-void push_passed_word(const passed_word& passed, field_desc desc, column_type type) {
-    const std::string& word = passed.text;
+// The number that a date or time is, or that is meant to be one.
+static std::optional<double> value_of_other_kind(const std::string& word, field_desc desc, column_type type) {
     field_desc form;
     double number = 0;
     // Beyond the last day it is a date without separators.
     const bool is_number =
         get_num(word, number, form) == 0 && (type != column_type::date || number <= last_day_number);
-    if (passed.is_value && is_numeric(desc) && is_number == is_date_or_time(type)) {
-        if (!is_number) number = std::max(date_of_word(word), checktime(word));
-        if (is_number || number >= 0) return push_number(number);
-    }
-    push_word(word, desc, type);
+    if (!is_numeric(desc) || is_number != is_date_or_time(type)) return std::nullopt;
+    if (!is_number) number = std::max(date_of_word(word), checktime(word));
+    return is_number || number >= 0 ? std::optional(number) : std::nullopt;
+}
+
+bool counts_otherwise(const std::string& value, field_desc desc, column_type type) {
+    return value_of_other_kind(value, desc, type).has_value();
+}
+
+void push_passed_word(const passed_word& word, field_desc desc, column_type type) {
+    const auto value = word.is_value ? value_of_other_kind(word.text, desc, type) : std::nullopt;
+    return value ? push_number(*value) : push_word(word.text, desc, type);
 }
 
 // `get_num` reads over commas, blanks and whatever else a clerk may type between digits. A peer that writes

@@ -32,6 +32,7 @@ void push_word(const std::string& word, field_desc desc, column_type type);
 // The same for a word that another program has passed: where the value of a number meets the field of a date
 // or time, or one of these that of a number, it stays the same, as between the routines of a program.
 void push_passed_word(const passed_word& word, field_desc desc, column_type type);
+bool counts_otherwise(const std::string& value, field_desc desc, column_type type);  // whether it is so
 // Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits,
 // those behind the point too, and its sign. Nothing stands for 0.
 bool fits_field(const std::string& word, op_link field);

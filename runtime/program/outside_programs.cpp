@@ -2,8 +2,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <fstream>
+#include <iterator>
 
 #include "curses/curses.h"
 #include "dbaccess/dbaccess.h"
@@ -33,6 +35,7 @@ struct outside_run {
     bool has_handler = false;
     std::string home;
     std::vector<std::string> words;
+    std::string values;  // which parameters are some, see `passed_values`
     std::string return_file, screen_file, status_file;
 
     bool has(int flag) const { return (flags & flag) != 0; }
@@ -80,6 +83,7 @@ static bool add_runtime_words(outside_run& run) {
         if (get_tmp_name_ext(run.screen_file, "", "scr", true) != 0) return false;
         if (dump_screen(run.screen_file.c_str())) add("-i", run.screen_file);
     }
+    add("-n", run.values + '.');
     if (input_timeout != 0) add("-t", std::to_string(input_timeout));
     if (_batched) add("-b", "0");  // without a number of its own it would take a name such as "100"
     if (!prg_main->data_area.empty()) add("-d", prg_main->data_area);
@@ -137,15 +141,15 @@ static void show_screen_again(const outside_run& run) {
 
 // --- the end ---
 
-// Whether a value was a text, nobody has told. What looks like a number counts as typed by a user.
+// A blank ends the line of a number, date or time: see `write_return_file`.
 static std::vector<passed_word> read_return_file(const std::string& name) {
     std::ifstream file(name);
     while (!file && errno == EMFILE && close_one(1, false)) file.open(name);
     if (!file) miscerror("Can't open return parameters file (err=%d)", errno);
     std::vector<passed_word> values;
     for (std::string line; std::getline(file, line);) {
-        strip_trail(line);
-        values.push_back({line, line.find_first_not_of("0123456789.") != line.npos});
+        const bool is_value = line.ends_with(' ');
+        values.push_back({std::string(strip_trail(line)), is_value});
     }
     unlink(name.c_str());
     return values;
@@ -204,14 +208,15 @@ int run_external(op_code operation, op_link record, op_link error_end) {
     const bool elsewhere = runs_elsewhere(run);
     if (elsewhere) change_or_fail(run.home);
     std::string name = cmd_move(table_get(record, run_rec::name));
-    const std::vector<std::string> parameters = texts_of(parameter_words(record, array_counts::by_element));
+    const std::vector<passed_word> parameters = parameter_words(record, array_counts::by_element);
+    for (const passed_word& parameter : parameters) run.values += parameter.is_value ? '1' : '0';
     // The run's files are made last: an error in an operand ends this program and would leave them behind.
     if ((operation == op_call && run.has_handler && !find_program(name)) || !prepare_words(run)) {
         if (elsewhere) change_or_fail(prg_main->directory);
         return 0;
     }
     run.words.push_back(name);
-    run.words.insert(run.words.end(), parameters.begin(), parameters.end());
+    std::ranges::move(texts_of(parameters), std::back_inserter(run.words));
 
     const int status = start_and_wait(run);
     show_screen_again(run);

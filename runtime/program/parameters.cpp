@@ -14,7 +14,7 @@
 #include "runtime/program/table_access.h"
 #include "runtime/statement_cache.h"
 
-std::string return_file;
+std::string return_file, passed_values;
 
 namespace {
 
@@ -75,8 +75,11 @@ static void load_command_line(op_link routine, scr_frame& frame) {
         for (int element = 0; element < field.count; ++element, to += field.size) {
             if (next >= words.size()) miscerror("Insufficient number of parameters passed to program");
             const std::string& word = words[next++];
+            const bool is_value = next - 2 < passed_values.size() && passed_values[next - 2] == '1';
             if (called)
                 push_passed_word(called->parameters[next - 2], field.desc, field.type);
+            else if (is_value && counts_otherwise(word, field.desc, field.type))
+                push_passed_word({word, true}, field.desc, field.type);
             else if (fits_field(word, field.link))
                 push_word(word, field.desc, field.type);
             else
@@ -238,9 +241,11 @@ static std::vector<passed_word> returned_words(op_link returns, scr_frame& frame
     return words;
 }
 
-static void write_return_file(const std::vector<std::string>& words) {
+// A CALL wants to know which words are values. Scripts that give only -p get the bare words.
+static void write_return_file(const std::vector<passed_word>& words) {
     std::ofstream file(return_file, std::ios::binary | std::ios::trunc);
-    for (const std::string& word : words) file << word << '\n';
+    for (const passed_word& word : words)
+        file << word.text << (word.is_value && !passed_values.empty() ? " \n" : "\n");
     file.close();
     // The caller would take a part of the last value for all of it.
     if (!file) miscerror("Can't write return parameters file (err=%d)", errno);
@@ -255,5 +260,5 @@ void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* 
     else if (zor_api_server)
         prg_main->returned = texts_of(returned_words(returns, frame));
     else if (!return_file.empty())
-        write_return_file(texts_of(returned_words(returns, frame)));
+        write_return_file(returned_words(returns, frame));
 }

@@ -24,3 +24,5 @@ void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* 
 void procedure(op_link routine);
 
 extern std::string return_file;  // zorspl -p: receives the main procedure's return values
+// zorspl -n, from CALL: '1' for each parameter that is a value, '0' for a text, and a point behind them.
+extern std::string passed_values;
