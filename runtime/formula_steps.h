@@ -66,14 +66,14 @@ inline std::uint32_t leave_truth(bool truth, const formula_step& comparison) {
                 break;
             case action::load: hand = load_number(with); break;
             case action::add: hand = sum_of(hand, load_number(with)); break;
-            case action::subtract: hand = sum_of(hand, -load_number(with)); break;
+            case action::subtract: hand = difference_of(hand, load_number(with)); break;
             case action::multiply: hand *= load_number(with); break;
             case action::divide: hand = quotient(hand, load_number(with)); break;
             case action::remainder: hand = rest_of(hand, load_number(with)); break;
             case action::compare: at += leave_truth(holds(hand, *at), *at); break;
 
             case action::add_to_stacked: hand = sum_of(pop_number(), hand); break;
-            case action::subtract_from_stacked: hand = sum_of(pop_number(), -hand); break;
+            case action::subtract_from_stacked: hand = difference_of(pop_number(), hand); break;
             case action::multiply_stacked: hand = pop_number() * hand; break;
             case action::divide_stacked: hand = quotient(pop_number(), hand); break;
             case action::remainder_of_stacked: hand = rest_of(pop_number(), hand); break;

@@ -77,12 +77,17 @@ inline void neg() {
     st_desc[sp] |= fd_signed;
 }
 // What is left of a large amount must not keep its error: 799000000.30 - 719000000.10 is 80000000.20.
-inline double sum_of(double a, double b) {
+inline double without_error_of(double amount, double rest) {
     constexpr int all_places = 15;
-    const double sum = a + b;
-    if (std::fabs(a) >= coarse_from && std::fabs(sum) < std::fabs(a)) [[unlikely]]
-        return nearest_amount(sum, all_places, a);
-    return sum;
+    if (std::fabs(amount) >= coarse_from && std::fabs(rest) < std::fabs(amount) / 2) [[unlikely]]
+        return nearest_amount(rest, all_places, amount);
+    return rest;
+}
+inline double sum_of(double a, double b) {
+    return without_error_of(a, a + b);
+}
+inline double difference_of(double a, double b) {
+    return without_error_of(a, a - b);
 }
 inline void add() {
     const int left = pop_right_operand();
@@ -90,7 +95,7 @@ inline void add() {
 }
 inline void sub() {
     const int left = pop_right_operand();
-    replace_operands(left, sum_of(stack[left].number, -stack[left + 1].number));
+    replace_operands(left, difference_of(stack[left].number, stack[left + 1].number));
 }
 inline void mul() {
     const int left = pop_right_operand();

@@ -58,7 +58,7 @@ static void fraction(int at, int) {
     double whole;
     const double fraction = std::modf(stack[at].number, &whole);
     const bool is_whole = std::fabs(fraction) > 1 - error_of_whole(stack[at].number);
-    keep_shape(at, is_whole ? 0 : sum_of(stack[at].number, -whole));
+    keep_shape(at, is_whole ? 0 : difference_of(stack[at].number, whole));
 }
 static void sine(int at, int) {
     keep_shape(at, std::sin(stack[at].number));
