@@ -32,7 +32,7 @@ static bool is_later(const timespec& a, const timespec& b) {
 }
 
 // None without HOME. What is closed to the user isn't for him.
-static std::vector<news_file> news_files(bool also_seen) {
+static std::vector<news_file> news_files(bool also_seen, bool also_closed = false) {
     const std::string stamp = news_stamp_path();
     if (stamp.empty()) {
         mail_message("HOME environment not set");
@@ -46,7 +46,8 @@ static std::vector<news_file> news_files(bool also_seen) {
     for (const std::string& name : names) {
         const std::string path = newsdir + name;
         struct stat status {};
-        if (name.front() == '.' || (access(path.c_str(), R_OK) != 0 && errno == EACCES)) continue;
+        if (name.front() == '.') continue;
+        if (!also_closed && access(path.c_str(), R_OK) != 0 && errno == EACCES) continue;
         if (lstat(path.c_str(), &status) != 0)
             mail_message("Can't stat '%s'", path.c_str());
         else if (S_ISREG(status.st_mode) && (also_seen || is_later(status.st_mtim, seen.st_mtim)))
@@ -103,7 +104,7 @@ void delete_news(int months) {
     constexpr std::time_t month = 31 * seconds_per_day;
     const std::time_t limit = std::time(nullptr) - months * month;
     int deleted = 0, kept = 0;
-    for (const news_file& file : news_files(true)) {
+    for (const news_file& file : news_files(true, true)) {
         if (file.time.tv_sec > limit) continue;
         if (unlink(file.path.c_str()) == 0)
             deleted++;
