@@ -104,15 +104,24 @@ static mode_t mode_of_new(const std::string& path) {
     return widest;
 }
 
-// Who has made it reads there what the program changes, also in files that are closed to him. Whoever owns
-// the folder may keep a common one there.
+static bool is_private(const audited_object& audited) {
+    const object_info& object = *audited.object;
+    const char driver = object.state ? object.state : object.layout.file_type;
+    if (object.o_fd < 0 || driver == 'M' || driver == 'N' || !is_local(object)) return false;
+    struct stat status;
+    return fstat(driver == 'I' ? isfiles(object.o_fd)[0] : object.o_fd, &status) == 0 &&
+           !(status.st_mode & 0077);
+}
+
+// Who has made it reads there what the program changes, also in files that are closed to all others. Whoever
+// owns the folder may keep a common one there.
 static bool may_hold_changes(int file, const std::string& path) {
     struct stat status, folder;
     if (fstat(file, &status) != 0 || stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) != 0)
         return false;
     const bool is_trusted =
         status.st_uid == geteuid() || status.st_uid == 0 || status.st_uid == folder.st_uid;
-    return is_trusted || !S_ISREG(status.st_mode) || !(status.st_mode & 0066 & ~mode_of_new(path));
+    return is_trusted || !S_ISREG(status.st_mode) || std::ranges::none_of(prg->audits, is_private);
 }
 
 namespace {
