@@ -61,11 +61,22 @@ static void put_in_place_of_literal(spool_ctx& report, xml_field& field, std::st
     put_element(report.out_buf, field.elem_name, text, field.place);
 }
 
+// What most elements lack is a value from then on: a first record with many lines would else leave its mark
+// in all others.
 static void hide_missing_literals(spool_ctx& report, xml_section& section) {
     for (auto& [line, row] : section.rows)
-        for (xml_field& field : row)
-            if (field.literal_in != 0 && field.literal_in != section.element_count)
+        for (xml_field& field : row) {
+            if (field.literal_in == 0 || field.literal_end != 0) continue;
+            if (field.literal_in == section.element_count) {
+                ++field.had;
+            } else if (++field.lacked <= field.had) {
                 put_in_place_of_literal(report, field, "");
+            } else {
+                field.has_other_texts = true;
+                field.literal_end = section.last_tag;
+                report.flags |= sf_stale_stylesheet;
+            }
+        }
 }
 
 int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break) {
@@ -83,8 +94,10 @@ int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break)
     while (open.size() < path.size()) {
         const std::size_t from = open.size() + 1;
         open = path.substr(0, path.find('/', from));
-        ++find_xml_section(report, open).element_count;
-        report.out_buf += text_format("<%s tag=\"%lu\">", open.c_str() + from, report.sections->next_tag++);
+        xml_section& section = find_xml_section(report, open);
+        ++section.element_count;
+        section.last_tag = report.sections->next_tag++;
+        report.out_buf += text_format("<%s tag=\"%lu\">", open.c_str() + from, section.last_tag);
         report.out_buf += xml_line_end;
     }
     return sf_line_done(report);
@@ -214,7 +227,7 @@ int print_sf_xml(spool_ctx& report, const xml_value& value) {
     field.fld_width = std::max(field.fld_width, static_cast<int>(value.text.size()));
 
     const std::string_view text = without_padding(value.text, value.flags);
-    if (field.literal_in != 0) {
+    if (field.literal_in != 0 && field.literal_end == 0) {
         field.literal_in = section.element_count;
         if (is_literal && value.text == field.literal) return sf_status(report);
         put_in_place_of_literal(report, field, text);

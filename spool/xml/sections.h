@@ -33,8 +33,10 @@ struct xml_field {
     int link_no = 0;  // of the element with the link's other value; 0 while there is none
 
     std::string literal;
-    int literal_in = 0;  // the section's last element that had it; 0: this isn't a literal
+    int literal_in = 0;       // the section's last element that had it; 0: this isn't a literal
+    int had = 0, lacked = 0;  // elements
     bool has_other_texts = false;
+    unsigned long literal_end = 0;  // elements from this tag on have it as a value; 0: none
 };
 
 struct xml_element_name {
@@ -66,6 +68,7 @@ struct xml_section {
     enum { line_empty, line_entered, line_written } line_state = line_empty;
     bool page_break = false;  // came while it was open
     int element_count = 0;
+    unsigned long last_tag = 0;  // of its elements
     xml_colours colours;
 
     int link_count = 0;

@@ -49,10 +49,19 @@ enum class last_resort { installation, application };
 
 }  // namespace
 
+// Its owner could change the programs, too.
+static bool belongs_to_installation(const std::string& path) {
+    struct stat file {
+    }, programs{};
+    return stat(path.c_str(), &file) == 0 && stat(talvenbin.c_str(), &programs) == 0 &&
+           file.st_uid == programs.st_uid && !(file.st_mode & (S_IWGRP | S_IWOTH));
+}
+
 // Who can't change the report mustn't change what it shows: no text, and no figure.
 static bool may_draw(const std::string& path, const spool_ctx& report) {
-    if (is_users_own_work(path) || !is_in_users_place(report.full_path)) return true;
-    message("'%s' is not used for a report in a closed folder: others may write it", path.c_str());
+    if (is_users_own_work(path) || belongs_to_installation(path) || !is_in_users_place(report.full_path))
+        return true;
+    message("'%s' is not used for a report in a closed folder: others may have written it", path.c_str());
     return false;
 }
 

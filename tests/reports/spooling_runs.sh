@@ -167,6 +167,22 @@ END
 run beside
 check 'an icon moves what it would cover' "$(page_text)" '  Order 1201 of today'
 
+program uneven <<'END'
+FIELD n PIC 9 k PIC 9 most PIC 9
+PROCEDURE main
+  REPORT "Uneven" FULL-XML NO-MESSAGE DEPTH 0
+  FOR n = 1 TO 6
+    REPORT SECTION "/row"
+    SET most = 1 IF n = 1 OR n = 6 SET most = 3 END-IF
+    FOR k = 1 TO most PRINT "Item" STATIC k END-FOR
+  END-FOR
+END-PROCEDURE
+END
+run uneven
+check 'a long first record' "$(page_text | tr -dc 0-9)" 1231111123
+check 'and its texts' "$(page_text | grep -c '^Item .$')" 10
+check 'leave no mark in all others' "$(grep -o '<ln._expr_1></' reports/*.xml | wc -l)" 2
+
 program slip <<'END'
 FIELD n PIC 99
 PROCEDURE main
