@@ -595,6 +595,12 @@ TEST_F(indexed_file, gives_its_control_file_the_rights_of_the_index_file) {
     EXPECT_EQ(rights(".idx") | rights(".dat"), 0600U) << "a colleague may have put the old one there";
 }
 
+TEST_F(indexed_file, lets_others_in_when_its_rights_become_narrower_while_it_is_used) {
+    for (const char* ending : {".idx", ".dat"}) chmod((path + ending).c_str(), 0600);
+    EXPECT_EQ(wait_for(start_child([&] { return isopen(path, ISINOUT + ISMANULOCK) >= 0 ? 0 : iserrno; })),
+              0);
+}
+
 TEST_F(indexed_file, can_be_read_without_the_right_to_write) {
     if (geteuid() != 0) GTEST_SKIP() << "needs to change the user";
     isclose(handle);

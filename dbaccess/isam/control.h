@@ -203,10 +203,10 @@ int control_open_gate(shared_control& control, mapped_file& guarded);
 bool clear_wrong_gate(const std::string& name);  // which shuts out somebody who may change the guarded file
 // Whoever may rename files in the folder can give a control file's name to another user's private one, or to
 // one of his own, to read there what is changed in `guarded`. So what isn't known as one, or belongs to
-// somebody who may not change that file, or can be open to people who have no right to that, loses the name,
-// unread and unwritten, and the caller begins anew; and one that is opened to more users is emptied first but
-// for `state`, unless what it holds surely belongs to `guarded`. Both only under the byte `setup`, the second
-// without other writers.
+// somebody who may not change that file, or can be open to people who have no right to that while nobody else
+// changes it, loses the name, unread and unwritten, and the caller begins anew; and one that is opened to
+// more users is emptied first but for `state`, unless what it holds surely belongs to `guarded`. Both only
+// under the byte `setup`, the second without other writers.
 int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused);
 void control_share_rights(shared_control& control, mapped_file& guarded, bool keeps_content);
 

@@ -168,10 +168,11 @@ void control_share_rights(shared_control& control, mapped_file& guarded, bool ke
 }
 
 // Closing such a control file would take nothing from those who have it open: they would go on reading there
-// what is changed in the guarded file, and could write what is to be changed.
+// what is changed in the guarded file, and could write what is to be changed. While others change that file
+// they need the one they have: a new one would shut everybody else out until they are gone.
 static bool others_may_have_it_open(shared_control& control, mapped_file& guarded) {
     const int own = control.file.descriptor, other = storage_descriptor(guarded);
-    return !has_rights(own, guarded) &&
+    return !has_rights(own, guarded) && !is_kept_alone(guarded) &&
            !(is_no_wider(own, other, S_IROTH) && is_no_wider(own, other, S_IWOTH));
 }
 

@@ -349,6 +349,18 @@ TEST_F(log_trouble, a_writer_of_the_log_learns_nothing_of_what_is_closed_to_him)
     }
 }
 
+TEST_F(log_trouble, a_log_in_use_takes_others_in_when_its_rights_become_narrower) {
+    std::ofstream{"log"};
+    fs::permissions("log", fs::perms(0666));
+    use_log("log");
+    ASSERT_EQ(begin_work() | commit_work(), 0);
+    const std::uintmax_t one = fs::file_size("log");
+    fs::permissions("log", fs::perms(0600));
+    EXPECT_EQ(run_a_program(), 0);
+    EXPECT_EQ(begin_work() | commit_work(), 0);
+    EXPECT_EQ(fs::file_size("log"), 3 * one);
+}
+
 // Not all who may write the log may write all the files that a program has open.
 TEST_F(log_trouble, a_rollback_believes_only_what_its_process_has_written) {
     make_files();
