@@ -92,8 +92,21 @@ static void leave_queues() {
     std::exit(status);
 }
 
+static bool has_restarted_queue() {
+    for (int queue = 0; queue < queue_count; ++queue) {
+        const queue_lock lock = lock_status(queue);
+        if (lock.status != queue_status::stopped && lock.daemon == getpid()) return true;
+    }
+    return false;
+}
+
 static void check_queue_requests() {
     const queue_claims claims;
+    // Before any queue is looked at: those that weren't restarted are stopped from now on.
+    if (is_leaving && has_restarted_queue()) {
+        is_leaving = false;
+        is_ending = 0;
+    }
     for (int queue = 0; queue < queue_count; ++queue) {
         auto& state = slot_of(queue).state;
         if (state == batch_queue_slot::not_served) continue;
@@ -103,7 +116,6 @@ static void check_queue_requests() {
             write_lock_file(queue, -getpid());
         } else if (lock.status != queue_status::stopped && lock.daemon == getpid()) {
             state = batch_queue_slot::ready;
-            if (std::exchange(is_leaving, false)) is_ending = 0;
         }
     }
 }

@@ -196,21 +196,33 @@ TALVEN=$other zorbatch -s > /dev/null
 queue c -b 2 -o log touch unharmed > /dev/null
 await '[ -e unharmed ]'
 
-# --- all is stopped and started again while one job runs
+# --- all is stopped and started again while two jobs of one daemon run
+end_all() { zorbatch -s > /dev/null; until [ -z "$(daemons 2> /dev/null)" ]; do sleep 0.05; done; }
+end_all
+zorbatch -d > /dev/null
 rm go
-queue c -o log sh -c "touch busy; $waits" > /dev/null
-await '[ -e busy ]'
-check 'the end of all but one' "$(zorbatch -s)" $'Batch 0 ends behind its running job\nAll batch daemons stopped'
+for queue in 0 1; do queue c -b $queue -o log sh -c "touch busy$queue; $waits" > /dev/null; done
+await '[ -e busy0 ] && [ -e busy1 ]'
+check 'the end of all but two' "$(zorbatch -s)" \
+    $'Batch 0 ends behind its running job\nBatch 1 ends behind its running job\nAll batch daemons stopped'
 until zorbatch -l 2 | grep -q 'No daemon'; do sleep 0.05; done
-check 'a new daemon beside the old one' "$(zorbatch -d | sed -n 1p; zorbatch -r 0)" \
-    $'Batch 0 is currently stopped\r\nBatch 0 restarted'
+check 'a new daemon beside the old one' "$(zorbatch -d | sed -n 1p)" $'Batch 0 is currently stopped\r'
 queue c -b 2 -o log touch beside > /dev/null
 await '[ -e beside ]'
 queue c -o log touch behind > /dev/null
+queue c -b 1 -o log touch next > /dev/null
+check 'the old one goes on' "$(zorbatch -r 1)" 'Batch 1 restarted'
 touch go
+until [ -e next ] && ! zorbatch -l 0 | grep -q busy0; do sleep 0.05; done  # nobody makes it look at its requests
+sleep 0.2
+check 'a queue that was not restarted' "$([ -e behind ] && echo runs)" ''
+zorbatch -r 0 > /dev/null
 await '[ -e behind ]'
 
 # --- jobs are moved between the queues of two daemons
+end_all
+zorbatch -d 0 > /dev/null
+zorbatch -d > /dev/null
 zorbatch -s 0 1 > /dev/null
 jobs=$(for ((i = 0; i < count; i++)); do queue c -b $((i % 2)) -o /dev/null sh -c "echo $i >> moved" & done; wait)
 check 'every job has a number of its own' "$(sort -u <<< "$jobs" | wc -l)" "$count"
