@@ -108,12 +108,13 @@ static bool may_all_enter_folder(const file_writers& writers, std::string_view p
     return place.folder && writers.may_all(place.folder.get(), S_IXOTH);
 }
 
-int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file* written_in,
                    bool& made) {
     made = false;
     if (const int error = check_spare_descriptors()) return error;
     file_writers writers;
-    const bool may_look = writers.add(written_in.descriptor) && may_all_enter_folder(writers, evidence.path);
+    const bool may_look =
+        !written_in || (writers.add(written_in->descriptor) && may_all_enter_folder(writers, evidence.path));
     const int error = may_look ? look(evidence, new_bytes, writers, made) : EACCES;
     constexpr std::array passing{EMFILE, ENFILE, ENOMEM, EINTR, EIO, ENOSPC, EDQUOT};
     if (std::ranges::count(passing, error) > 0) return error;

@@ -38,8 +38,8 @@ struct log_evidence {
 // a file that can't be looked at counts as made: staging is the last step before it, and the files of one
 // user must not stop the log for all. So does that of a file which is closed to any of those who may write
 // the evidence, an open file: they could tell of a change that nobody has tried to make, and see from the log
-// what stands in the file, or whether there is one.
-int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+// what stands in the file, or whether there is one. Without that file the evidence is this process's own.
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file* written_in,
                    bool& made);
 
 // 0, a system error, or EILSEQ when the file ends before.

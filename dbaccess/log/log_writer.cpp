@@ -162,7 +162,7 @@ void tr_turn::confirm(const tr_records& records) {
 // What can't be judged now stays staged for the next owner.
 void tr_turn::withdraw(bool perhaps_torn) {
     if (held && perhaps_torn)
-        log.shared->judge();
+        log.shared->judge(true);
     else if (held)
         log.shared->withdraw();
     release();

@@ -65,7 +65,7 @@ int shared_log::catch_up() {
     std::vector<std::uint8_t> written(begun);
     if (const int error = read_exactly(file.descriptor, slot.offset, written)) return error;
     if (!std::equal(written.begin(), written.end(), block->records)) return find_end(slot.offset, size);
-    if (slot.staged) return judge();
+    if (slot.staged) return judge(false);
     flush();
     return 0;
 }
@@ -207,15 +207,16 @@ void shared_log::withdraw() {
     set_slot(*block, block->slot.load().offset);
 }
 
-int shared_log::judge() {
+int shared_log::judge(bool is_own) {
     const log_slot slot = block->slot;
     const log_evidence::facts facts = block->facts;
     const std::size_t staged = std::min<std::size_t>(slot.length, log_slot_size);
     const std::size_t length = std::min<std::size_t>({facts.length, staged, sizeof block->before});
     const std::string path(block->path, std::min<std::size_t>(block->path_length, sizeof block->path));
     bool made = false;
-    if (const int error = weigh_evidence({facts, path, {block->before, length}},
-                                         {block->records + staged - length, length}, control.file, made))
+    if (const int error =
+            weigh_evidence({facts, path, {block->before, length}}, {block->records + staged - length, length},
+                           is_own ? nullptr : &control.file, made))
         return error;
     if (made)
         confirm();

@@ -81,7 +81,7 @@ class shared_log {
     int stage(const_bytes records, const log_evidence& evidence);
     void confirm();
     void withdraw();
-    int judge();  // the change has failed halfway perhaps: as after a death
+    int judge(bool is_own);  // the change has failed halfway perhaps: as after a death
 
   private:
     int join(const std::string& path, const file_writers* namers, bool& again);

@@ -96,6 +96,25 @@ TEST_F(log_trouble, a_full_log_refuses_every_change_but_takes_the_end_of_the_tra
     });
 }
 
+TEST_F(log_trouble, a_change_that_fails_in_a_private_file_is_not_in_the_log) {
+    make_files();
+    fs::permissions(".", fs::perms(0755));
+    for (const unsigned rights : {0666U, 0600U}) {
+        std::ofstream{"log"};
+        fs::permissions("log", fs::perms(0666));
+        fs::permissions("sequential", fs::perms(rights));
+        ASSERT_EQ(wait_for(start_child([&] {
+                      _trans_def = new_trans_def("log");
+                      if ((fixed.open_for_changes() | begin_work()) != 0) return 1;
+                      limit_file_size(fs::file_size("sequential") + 10);
+                      return fixed.write("0002two") == -1 ? 0 : 2;
+                  })),
+                  0);
+        EXPECT_EQ(run_a_program(), 0);
+        EXPECT_EQ(record_types("log"), "SO BW BW CW ") << rights;
+    }
+}
+
 TEST(log_patience, ends_with_the_program) {
     const scoped_value patience(tr_full_disk_wait, 1h);
     const scoped_value ending(
