@@ -15,6 +15,7 @@
 #include "dbaccess/isam/storage.h"
 #include "lib/descriptor.h"
 #include "lib/file_writers.h"
+#include "lib/held_file.h"
 #include "lib/rightful_names.h"
 
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to) {
@@ -78,9 +79,11 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
 static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, const file_writers& writers,
                          bool& made) {
     mapped_file file;
-    int error = storage_open(file, std::string(evidence.path), O_RDWR);
-    if (lacks_rights(error)) error = storage_open(file, std::string(evidence.path), O_RDONLY);
-    if (error == 0 && !writers.may_all_write(file.descriptor)) error = EACCES;
+    const bool is_own = evidence.file >= 0;  // by its name another one may lie there by now
+    const std::string path = is_own ? system_name(evidence.file) : std::string(evidence.path);
+    int error = storage_open(file, path, O_RDWR);
+    if (lacks_rights(error)) error = storage_open(file, path, O_RDONLY);
+    if (error == 0 && !is_own && !writers.may_all_write(file.descriptor)) error = EACCES;
     if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
     storage_close(file);
     return error;
@@ -108,13 +111,12 @@ static bool may_all_enter_folder(const file_writers& writers, std::string_view p
     return place.folder && writers.may_all(place.folder.get(), S_IXOTH);
 }
 
-int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file* written_in,
-                   bool& made) {
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
     made = false;
     if (const int error = check_spare_descriptors()) return error;
     file_writers writers;
     const bool may_look =
-        !written_in || (writers.add(written_in->descriptor) && may_all_enter_folder(writers, evidence.path));
+        evidence.file >= 0 || (writers.add(written_in) && may_all_enter_folder(writers, evidence.path));
     const int error = may_look ? look(evidence, new_bytes, writers, made) : EACCES;
     constexpr std::array passing{EMFILE, ENFILE, ENOMEM, EINTR, EIO, ENOSPC, EDQUOT};
     if (std::ranges::count(passing, error) > 0) return error;

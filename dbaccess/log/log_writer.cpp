@@ -160,9 +160,9 @@ void tr_turn::confirm(const tr_records& records) {
 }
 
 // What can't be judged now stays staged for the next owner.
-void tr_turn::withdraw(bool perhaps_torn) {
-    if (held && perhaps_torn)
-        log.shared->judge(true);
+void tr_turn::withdraw(const tr_records& records, const log_evidence& evidence) {
+    if (held && evidence.file >= 0)
+        log.shared->judge(records.bytes, evidence);
     else if (held)
         log.shared->withdraw();
     release();

@@ -51,7 +51,7 @@ class tr_turn {
     // Around a change: `stage`, then one of the other two.
     int stage(tr_records& records, const log_evidence& evidence);
     void confirm(const tr_records& records);
-    void withdraw(bool perhaps_torn);
+    void withdraw(const tr_records& records, const log_evidence& evidence);
     void release();
 
   private:

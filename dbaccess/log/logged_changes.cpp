@@ -22,7 +22,7 @@ struct log_witness {
     int refusal = 0;
 
     is_witness calls{[this](const is_change& change) { return announce(change); },
-                     [this] { turn.confirm(records); }, [this] { withdraw(); }};
+                     [this] { turn.confirm(records); }, [this] { turn.withdraw(records, evidence); }};
 
     explicit log_witness(const describer& how) : describe(how) {}
 
@@ -34,11 +34,6 @@ struct log_witness {
         if (refusal == 0) return 0;
         turn.release();
         return tr_cannot_write;
-    }
-    void withdraw() {
-        const log_sign sign = evidence.what.sign;
-        turn.withdraw(sign == log_sign::bytes_added || sign == log_sign::line_added ||
-                      sign == log_sign::bytes_replaced);
     }
 };
 
@@ -145,6 +140,7 @@ static int append(const tr_plain_file& file, log_sign sign, std::int64_t positio
         evidence.what =
             facts(sign, static_cast<std::uint64_t>(sign == log_sign::line_added ? size : position), data);
         evidence.what.old_size = static_cast<std::uint64_t>(size);
+        evidence.file = file.handle;
         return size < 0 ? errno : 0;
     };
     return change_plain_file(file, std::cref(describe), call);
@@ -243,6 +239,7 @@ int tr_tupdate(const tr_plain_file& file, std::int64_t position, const_bytes dat
         evidence.what = facts(log_sign::bytes_replaced, static_cast<std::uint64_t>(position), data);
         before.resize(data.size());
         evidence.before = before;
+        evidence.file = file.handle;
         return read_exactly(file.handle, evidence.what.place, before);
     };
     return change_plain_file(file, std::cref(describe), call);

@@ -65,7 +65,7 @@ int shared_log::catch_up() {
     std::vector<std::uint8_t> written(begun);
     if (const int error = read_exactly(file.descriptor, slot.offset, written)) return error;
     if (!std::equal(written.begin(), written.end(), block->records)) return find_end(slot.offset, size);
-    if (slot.staged) return judge(false);
+    if (slot.staged) return judge_slot();
     flush();
     return 0;
 }
@@ -207,16 +207,19 @@ void shared_log::withdraw() {
     set_slot(*block, block->slot.load().offset);
 }
 
-int shared_log::judge(bool is_own) {
-    const log_slot slot = block->slot;
-    const log_evidence::facts facts = block->facts;
-    const std::size_t staged = std::min<std::size_t>(slot.length, log_slot_size);
-    const std::size_t length = std::min<std::size_t>({facts.length, staged, sizeof block->before});
+int shared_log::judge_slot() {
+    const std::size_t staged = std::min<std::size_t>(block->slot.load().length, log_slot_size);
+    log_evidence::facts facts = block->facts;
+    facts.length =
+        static_cast<std::uint32_t>(std::min<std::size_t>({facts.length, staged, sizeof block->before}));
     const std::string path(block->path, std::min<std::size_t>(block->path_length, sizeof block->path));
+    return judge({block->records, staged}, {facts, path, {block->before, facts.length}});
+}
+
+int shared_log::judge(const_bytes records, const log_evidence& evidence) {
     bool made = false;
     if (const int error =
-            weigh_evidence({facts, path, {block->before, length}}, {block->records + staged - length, length},
-                           is_own ? nullptr : &control.file, made))
+            weigh_evidence(evidence, records.last(evidence.what.length), control.file.descriptor, made))
         return error;
     if (made)
         confirm();

@@ -81,13 +81,16 @@ class shared_log {
     int stage(const_bytes records, const log_evidence& evidence);
     void confirm();
     void withdraw();
-    int judge(bool is_own);  // the change has failed halfway perhaps: as after a death
+    // The change has failed halfway perhaps. Who has staged it says so again, as the slot may tell by now what
+    // another writer of the log has put there.
+    int judge(const_bytes records, const log_evidence& evidence);
 
   private:
     int join(const std::string& path, const file_writers* namers, bool& again);
-    int adopt();
+    void adopt();
     void note_holder();
     int catch_up();
+    int judge_slot();
     int is_same_log(std::uint64_t size, bool& same);
     int find_end(std::uint64_t from, std::uint64_t size);
     int cover_torn_end();

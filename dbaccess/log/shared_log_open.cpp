@@ -84,8 +84,7 @@ static std::uint64_t end_before_boot(const mapped_file& file, std::uint64_t know
 
 // Nobody else has the log open. After a power cut some pages of the control file may be older than others:
 // then only the offset can be believed.
-int shared_log::adopt() {
-    if (!is_first_at(control, file)) return EBUSY;
+void shared_log::adopt() {
     control_share_rights(control, file, block->mark == log_mark && block->inode == file.inode);
     if (block->mark != log_mark)
         set_slot(*block, 0);
@@ -96,7 +95,6 @@ int shared_log::adopt() {
     block->writers = 0;
     block->mark = log_mark;
     control_stamp(control);
-    return 0;
 }
 
 // Could these bytes, however few, be the start of a record?
@@ -147,8 +145,13 @@ int shared_log::join(const std::string& path, const file_writers* namers, bool& 
     block = reinterpret_cast<log_block*>(control.file.bytes + log_block_at);
     const auto is_free = [&] { return !byte_is_taken(file, control_byte::writers, 0, byte_mode::shared); };
     if (!wait_with_progress(control, is_free)) return EBUSY;
-    if (first)
-        if (const int error = adopt()) return error;
+    if (first) {
+        if (!is_first_at(control, file)) return EBUSY;
+        // Those who needed the control file may have left meanwhile.
+        if (const int error = control_refuse_stranger(control, file, again); error != 0 || again)
+            return error;
+        adopt();
+    }
     if (control_is_of_another_machine(control)) return EBUSY;
     if (block->inode != file.inode) {  // those who still write the log that was here keep their control file
         if (unlink(name.c_str()) != 0) return errno;
@@ -178,10 +181,15 @@ int shared_log::is_same_log(std::uint64_t size, bool& same) {
 }
 
 constexpr std::uint64_t chunk_size = 0x40000;
+constexpr std::uint64_t most_blank = 0x10000000;  // that a power cut leaves
 
 static int is_blank(int descriptor, std::uint64_t from, std::uint64_t size, bool& blank) {
     std::vector<std::uint8_t> chunk;
     for (blank = true; blank && from < size; from += chunk.size()) {
+        const off_t next = lseek(descriptor, static_cast<off_t>(from), SEEK_DATA);  // a hole can be endless
+        if (next < 0 && errno == ENXIO) break;
+        from = std::max(from, static_cast<std::uint64_t>(std::max<off_t>(next, 0)));
+        if (from >= size) break;
         chunk.resize(std::min(size - from, chunk_size));
         if (const int error = read_exactly(descriptor, from, chunk)) return error;
         blank = std::ranges::count(chunk, 0) == std::ssize(chunk);
@@ -204,6 +212,7 @@ int shared_log::find_end(std::uint64_t from, std::uint64_t size) {
             if (!begins_record(rest)) {
                 bool blank = false;
                 if (const int error = is_blank(file.descriptor, from, size, blank)) return error;
+                if (blank && size - from > most_blank) return EFBIG;
                 from = !blank ? size : ends_in_zero ? last : from;
                 goes_on = false;
                 break;

@@ -1,9 +1,11 @@
 // The log on a full disk, in the operator's hands, and in those of its readers.
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
 #include "dbaccess/log/log_writer.h"
 #include "display/display.h"
+#include "lib/descriptor.h"
 #include "lib/scoped_value.h"
 #include "tests/support/driver_file.h"
 #include "tests/support/isam_testing.h"
@@ -324,6 +326,31 @@ TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user_th
         EXPECT_EQ(file_text("profile"), left);
         std::ofstream{"log"};
     }
+}
+
+// The slot tells of it, and others write there whatever they like while it is under way.
+TEST_F(log_trouble, a_change_that_fails_is_taken_back_in_its_own_file_only) {
+    const auto bytes = [](std::string_view from) {
+        return const_bytes{reinterpret_cast<const std::uint8_t*>(from.data()), from.size()};
+    };
+    std::ofstream{"log"};
+    std::ofstream("lines") << "one two";
+    std::ofstream("profile") << "alias";
+    const std::string lines = fs::absolute("lines"), profile = fs::absolute("profile");
+    const file_descriptor file(lines, O_RDWR);
+    log_evidence evidence{{log_sign::bytes_added, 5, 4, 4}, lines};
+    evidence.file = file.get();
+    shared_log log, forger;
+    ASSERT_EQ(log.open("log") | forger.open("log") | log.own() | log.make_room(5), 0);
+    ASSERT_EQ(log.stage(bytes("two\n\n"), evidence), 0);
+    ASSERT_EQ(forger.stage(bytes("aliaZ"), {{log_sign::bytes_replaced, 5, 0, 5}, profile, bytes("EVILs")}),
+              0);
+    fs::rename("lines", "moved");
+    fs::copy("profile", "lines");
+    EXPECT_EQ(log.judge(bytes("two\n\n"), evidence), 0);
+    log.disown();
+    EXPECT_EQ(file_text("profile") + ' ' + file_text("lines") + ' ' + file_text("moved"), "alias alias one ");
+    EXPECT_EQ(fs::file_size("log"), 0u);
 }
 
 // The log would tell them by which change it has, and a file that can't be opened would stop it for good.
