@@ -51,6 +51,26 @@ static bool is_kept_alone_from(control_byte from, const mapped_file& file) {
     return fcntl(file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
 }
 
+static struct flock bytes_for(const shared_control& control, byte_mode mode) {
+    struct flock range = byte_range(control_byte::setup, mode, 0);
+    constexpr std::uint64_t inodes = std::uint64_t{1} << 40;
+    range.l_start = static_cast<std::int64_t>((inodes + control.file.inode % inodes) * max_rows);
+    range.l_len = max_rows;
+    return range;
+}
+
+void show_control(const shared_control& control, const mapped_file& guarded) {
+    struct flock range = bytes_for(control, byte_mode::alone);
+    range.l_start += control_row(control);
+    range.l_len = 1;
+    fcntl(guarded.descriptor, F_OFD_SETLK, &range);
+}
+
+bool is_used_with(const shared_control& control, const mapped_file& guarded) {
+    struct flock range = bytes_for(control, byte_mode::shared);
+    return fcntl(guarded.descriptor, F_OFD_GETLK, &range) == 0 && range.l_type != F_UNLCK;
+}
+
 bool is_kept_alone(const mapped_file& file) {
     return is_kept_alone_from(control_byte::setup, file);
 }

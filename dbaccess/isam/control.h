@@ -185,6 +185,9 @@ bool join_writers(shared_control& control, bool exclusive, bool& first);
 // locks there the byte of his row, for himself alone, which others can't; or in the gate, where readers keep
 // that byte as well.
 void show_use(shared_control& control, mapped_file& guarded);
+// There another byte tells by which control file. Do others use it by this very one?
+void show_control(const shared_control& control, const mapped_file& guarded);
+bool is_used_with(const shared_control& control, const mapped_file& guarded);
 // Is the first one also the first with another control file, which was perhaps deleted? See rule 6.
 bool is_first_at(const shared_control& control, const mapped_file& guarded, int patience = index_patience);
 void leave_setup(shared_control& control);
@@ -210,11 +213,10 @@ bool clear_wrong_gate(const std::string& name);  // which shuts out somebody who
 int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused);
 void control_share_rights(shared_control& control, mapped_file& guarded, bool keeps_content);
 
-// He can also put another user's private records under an index file of his own, which would get their keys,
-// or the other way round. Two files whose owners could not read both never meet; and an index is made anew
-// only where nobody can read it who can't read the records.
+// He can also put another user's private records under an index file that is open to him, which gets their keys
+// and leads to them; and whoever may use the index may use the control file. So two files meet only where
+// nobody has a right to the index that he lacks for the records, and their owner can read both.
 bool parts_may_meet(mapped_file& index, mapped_file& data);
-bool index_has_no_other_readers(mapped_file& index, mapped_file& data);
 
 void control_stamp(shared_control& control);  // as a file of this boot, without an owner
 void control_format(shared_control& control);

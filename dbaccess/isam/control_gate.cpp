@@ -104,6 +104,7 @@ bool claim_row_in_gate(shared_control& control, mapped_file& guarded, std::uint3
 
 void show_use(shared_control& control, mapped_file& guarded) {
     const std::uint32_t row = control_row(control);
+    show_control(control, guarded);
     if (lock_byte(guarded, control_byte::rows, byte_mode::alone, row) || row >= named_rows) return;
     if (control.gate.descriptor < 0 && control_open_gate(control, guarded) != 0) return;
     if (lock_byte(control.gate, control_byte::rows, byte_mode::alone, row))

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <optional>
@@ -76,13 +77,6 @@ static bool owner_may_use(const struct stat& own, int other, mode_t right) {
                              : are_allowed(grants_of(used, right), {grantee::user, own.st_uid, true});
 }
 
-bool parts_may_meet(mapped_file& index, mapped_file& data) {
-    const int first = storage_descriptor(index), second = storage_descriptor(data);
-    struct stat a, b;
-    return fstat(first, &a) == 0 && fstat(second, &b) == 0 && owner_may_use(a, second, S_IROTH) &&
-           owner_may_use(b, first, S_IROTH);
-}
-
 // Whether nobody but perhaps its owner has a right to the one file that he lacks for the other.
 static bool is_no_wider(int file, int other, mode_t right) {
     file_rights a, b;
@@ -96,8 +90,16 @@ static bool is_no_wider(int file, int other, mode_t right) {
         people, [&](const access_grant& one) { return !one.allowed || are_allowed(of_other, one); });
 }
 
-bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
-    return is_no_wider(storage_descriptor(index), storage_descriptor(data), S_IROTH);
+bool parts_may_meet(mapped_file& index, mapped_file& data) {
+    const int first = storage_descriptor(index), second = storage_descriptor(data);
+    file_rights a, b;
+    if (!read_rights(first, a) || !read_rights(second, b)) return false;
+    if (has_rights_of(a, b) && a.list == b.list) return true;
+    return owner_may_use(b, first, S_IROTH) &&
+           std::ranges::all_of(std::array{S_IROTH, S_IWOTH}, [&](int right) {
+               const auto use = static_cast<mode_t>(right);
+               return owner_may_use(a, second, use) && is_no_wider(first, second, use);
+           });
 }
 
 namespace {
@@ -169,10 +171,10 @@ void control_share_rights(shared_control& control, mapped_file& guarded, bool ke
 
 // Closing such a control file would take nothing from those who have it open: they would go on reading there
 // what is changed in the guarded file, and could write what is to be changed. While others change that file
-// they need the one they have: a new one would shut everybody else out until they are gone.
+// by it they need it: a new one would shut everybody else out until they are gone.
 static bool others_may_have_it_open(shared_control& control, mapped_file& guarded) {
     const int own = control.file.descriptor, other = storage_descriptor(guarded);
-    return !has_rights(own, guarded) && !is_kept_alone(guarded) &&
+    return !has_rights(own, guarded) && !is_used_with(control, guarded) &&
            !(is_no_wider(own, other, S_IROTH) && is_no_wider(own, other, S_IWOTH));
 }
 
@@ -184,7 +186,10 @@ int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool&
     const bool is_blank = std::ranges::all_of(mark, [](char byte) { return byte == 0; });
     refused = is_blank ? control.file.size > 0 && !has_rights(control.file.descriptor, guarded)
                        : std::memcmp(mark, control_mark, sizeof mark) != 0;
-    refused = refused || !owner_may_use(own, storage_descriptor(guarded), S_IWOTH) ||
+    // Its length costs a colleague nothing, but whoever adopts it memory and disk.
+    constexpr off_t longest = 1 << 26;
+    refused = refused || (own.st_size > longest && !is_used_with(control, guarded)) ||
+              !owner_may_use(own, storage_descriptor(guarded), S_IWOTH) ||
               others_may_have_it_open(control, guarded);
     return refused && unlink_rightly_named(control.file.path) != 0 && errno != ENOENT ? errno : 0;
 }

@@ -138,6 +138,23 @@ static bool end_is_missing(const isam_file& file) {
     return get_be32(file.index.bytes + page_size + meta_page::slots) > file.data.size / slot_size(file) + 1;
 }
 
+// Whoever may write the file can give it terabytes that take no room, and all would be read. No record leaves
+// a hole as long as these.
+static bool is_full_of_holes(isam_file& file) {
+    constexpr off_t long_hole = 1 << 20, most = 1 << 26;
+    const int data = storage_descriptor(file.data);
+    const auto size = static_cast<off_t>(file.data.size);
+    off_t missing = 0;
+    for (off_t at = 0; size > most && missing <= most;) {
+        const off_t hole = lseek(data, at, SEEK_HOLE);
+        if (hole < 0 || hole >= size) break;
+        at = lseek(data, hole, SEEK_DATA);
+        if (at < 0) at = size;
+        if (at - hole > long_hole) missing += at - hole;
+    }
+    return missing > most;
+}
+
 void vouch_for_indexes(isam_file& file) {
     file.control.block->number = get_be64(file.index.bytes + page_size + meta_page::number);
 }
@@ -174,6 +191,7 @@ static int put_in_order(isam_file& file, file_use use) {
     bool trusted;
     if (int error = adopt_control(file, trusted)) return error;
     if (use == file_use::repair) return 0;
+    if (is_full_of_holes(file)) return ISERR_FORMAT;
     if (!rebuild_was_interrupted(file)) {
         bool sizes = sizes_are_sound(file);
         if (trusted) return sizes ? 0 : ISERR_FORMAT;
@@ -209,7 +227,7 @@ static int watch(isam_file& file, file_use use, bool exclusive) {
     // With a control file that was deleted meanwhile, or on another machine: changes can't be seen here.
     if (!is_in_use && is_used_for_changes(file.index)) return ISERR_LOCKED;
     if (trusted) return 0;
-    return sizes_are_sound(file) && verify_indexes(file, {}) ? 0 : ISERR_FORMAT;
+    return sizes_are_sound(file) && !is_full_of_holes(file) && verify_indexes(file, {}) ? 0 : ISERR_FORMAT;
 }
 
 // Shuts out whoever wants the file for itself, or finds that somebody has it so.
@@ -231,7 +249,7 @@ static bool is_left_alone(const isam_file& file) {
 // Of who only reads too, in milliseconds.
 constexpr int patience_with_readers = 100;
 
-static int join(isam_file& file, file_use use, bool exclusive) {
+static int join(isam_file& file, file_use use, bool exclusive, bool& again) {
     shared_control& control = file.control;
     bool first = false;
     if (int error = map_parts(file, use == file_use::change && maps_can_be_written(file))) return error;
@@ -243,6 +261,9 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     if (first) {
         const int patience = use == file_use::read ? patience_with_readers : index_patience;
         if (!is_first_at(control, file.index, patience)) return ISERR_LOCKED;
+        // Those who needed it may have left meanwhile.
+        const int refused = control_refuse_stranger(control, file.index, again);
+        if (refused != 0 || again) return refused;
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
@@ -279,7 +300,7 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
     if (controlled && !come_in(file, for_changes)) return ISERR_LOCKED;
     again = !names_lead_here(file);
     int error = again || file.only_readable ? 0 : control_refuse_stranger(file.control, file.index, again);
-    if (error == 0 && !again) error = join(file, use, exclusive);
+    if (error == 0 && !again) error = join(file, use, exclusive, again);
     if (controlled) leave_setup(file.control);
     return error;
 }
