@@ -78,10 +78,17 @@ static bool has_login(std::string_view value) {
            value.substr(0, at).find_first_of(" :./", slash + 1) == value.npos;
 }
 
+// A file or folder that exists, or "host:/folder".
+static bool is_place(const std::string& value) {
+    const std::size_t slash = value.find('/');
+    if (slash == 0) return access(value.c_str(), F_OK) == 0;
+    return slash != value.npos && value.find(':') == slash - 1 && value.compare(slash, 2, "//") != 0 &&
+           value.find_first_of("@= ") == value.npos;
+}
+
 bool is_secret_variable(std::string_view name, std::string_view value) {
-    const bool is_folder = name == "PWD" || name == "OLDPWD";
-    return (!is_folder && is_secret_name(name)) || has_address_with_login(value) || has_login(value) ||
-           holds_secret_setting(value);
+    return !is_place(std::string(value)) && (is_secret_name(name) || has_address_with_login(value) ||
+                                             has_login(value) || holds_secret_setting(value));
 }
 
 bool runs_with_raised_rights() {

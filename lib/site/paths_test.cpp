@@ -121,7 +121,10 @@ TEST_F(paths, a_variable_that_may_hold_a_password_is_known_by_its_name_or_its_lo
     for (const char* value : {"ftp://ann:word@host/x", "a http://b/ https://token@host", "ann/tiger@db",
                               "host=db password=tiger", "{'user': 'ann', \"Pwd\" : 'x'}"})
         EXPECT_TRUE(is_secret_variable("SHOP", value)) << value;
-    for (const char* name : {"PWD", "OLDPWD", "XAUTHORITY", "ZORPATH", "HOME", "CREDITORS"})
+    for (const char* place : {"/", "/usr/bin", "turkey:/data"})
+        EXPECT_FALSE(is_secret_variable("KEY_FOLDER", place)) << place;
+    EXPECT_TRUE(is_secret_variable("KEY", "/wJalrXUtnFEMI"));
+    for (const char* name : {"XAUTHORITY", "ZORPATH", "HOME", "CREDITORS"})
         EXPECT_FALSE(is_secret_variable(name, "http://host/ann@host")) << name;
     for (const char* value : {"/firm/key:/usr/bin", "ann@host", "/home/ann@host/x", "=", "di=34:ln=35", ":0"})
         EXPECT_FALSE(is_secret_variable("SHOP", value)) << value;
