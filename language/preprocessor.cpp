@@ -256,7 +256,7 @@ static void read_source(preprocessor& work, const held_file& source, int depth,
         err_msg("Can't open file", source.name);
         return;
     }
-    if (!others && work.keeps_private_files && !is_users_own_work(source.name)) others.emplace();
+    if (!others && work.keeps_private_files && !is_users_own_work(source.path())) others.emplace();
     if (others) others->add(source.path());
     source_reader{work, source.name, depth, std::move(others), std::move(*text), 0, 0, false, {}}.run();
 }

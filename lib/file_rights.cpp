@@ -4,8 +4,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <set>
+#include <utility>
+#include <vector>
 
 #include "lib/access_grants.h"
+#include "lib/file_writers.h"
 #include "lib/held_file.h"
 #include "lib/open_to_others.h"
 
@@ -93,7 +97,21 @@ bool give_rights_of_replaced(const file_rights& replaced, int file) {
 mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     file_rights status, given;
     if (!read_rights(source, status)) return 0666;
-    const access_grants readers = grants_of(status, S_IROTH);
+    // A folder can keep out whom the file itself lets in. Who reads the copy can pass those above that.
+    std::vector<access_grants> ways{grants_of(status, S_IROTH)};
+    std::set<std::pair<dev_t, ino_t>> passed;
+    const file_descriptor original(source, O_PATH), folder(copy.substr(0, copy.rfind('/') + 1) + '.', O_PATH);
+    passed.insert(file_identity(folder.get()));
+    pass_folders(folder.get(), [&](int above) { return passed.insert(file_identity(above)), true; });
+    pass_folders(original.get(), [&](int above) {
+        file_rights rights;
+        if (!passed.contains(file_identity(above)) && read_rights(system_name(above), rights))
+            ways.push_back(grants_of(rights, S_IXOTH));
+        return true;
+    });
+    const auto are_readers = [&](const access_grant& one) {
+        return std::ranges::all_of(ways, [&](const access_grants& way) { return are_allowed(way, one); });
+    };
     // What the folder gives to all new files; else the group and all others may get what the mask leaves
     // them.
     given.list = read_list(copy.substr(0, copy.rfind('/') + 1) + '.', default_list);
@@ -104,9 +122,9 @@ mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     const auto may_read = [&](const access_grant& one) {
         const bool is_own_group = is_listed && one.kind == grantee::group && only_member(one.id) == geteuid();
         const bool is_user = one.kind == grantee::user && one.id == geteuid();
-        return one.kind == grantee::everybody || is_user || is_own_group || are_allowed(readers, one);
+        return one.kind == grantee::everybody || is_user || is_own_group || are_readers(one);
     };
     const bool group_reads = std::ranges::all_of(only_allowed(grants_of(given, S_IROTH)), may_read);
-    const bool all_read = are_allowed(readers, {grantee::everybody, 0, true});
+    const bool all_read = are_readers({grantee::everybody, 0, true});
     return 0600u | (group_reads ? 060u : 0u) | (all_read ? 06u : 0u);
 }

@@ -10,6 +10,10 @@
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 
+inline bool is_same_file(const struct stat& one, const struct stat& other) {
+    return one.st_dev == other.st_dev && one.st_ino == other.st_ino;
+}
+
 inline bool has_rights_of(const struct stat& one, const struct stat& other) {
     return one.st_mode == other.st_mode && one.st_uid == other.st_uid && one.st_gid == other.st_gid;
 }

@@ -62,9 +62,9 @@ static access_grants who_pass(const access_grants& people, const access_grants& 
     return has(people, grantee::everybody) || !has(passing, grantee::group) ? passing : people;
 }
 
-bool file_writers::add(int file) {
+bool file_writers::add(int file, mode_t use) {
     struct stat status;
-    access_grants found = grants_of(file, S_IWOTH);
+    access_grants found = grants_of(file, use);
     if (found.empty() || fstat(file, &status) != 0) return false;
     if (S_ISDIR(status.st_mode) && (status.st_mode & S_ISVTX)) found.resize(1);  // its owner
     // Who has made a file for his group is in it, also when his account is gone.
@@ -138,6 +138,11 @@ bool file_writers::may_all(int file, mode_t use) const {
     return are_all_allowed(file, use) && pass_folders(file, [&](int folder) {
                return (passed && passed->contains(file_identity(folder))) || are_all_allowed(folder, S_IXOTH);
            });
+}
+
+bool may_all_read_who_read(int file, int other) {
+    file_writers readers;
+    return readers.add(file, S_IROTH) && readers.may_all(other, S_IROTH);
 }
 
 bool may_all_write_who_replace(int file, const std::string& path) {

@@ -3,7 +3,7 @@
 // them do nothing, that they couldn't have by themselves.
 #pragma once
 
-#include <sys/types.h>
+#include <sys/stat.h>
 
 #include <functional>
 #include <optional>
@@ -24,8 +24,8 @@ int check_spare_descriptors();
 class file_writers {
   public:
     // Any descriptor will do, also one that can't read (O_PATH). Of a folder: who may exchange what lies
-    // there. False when it can't be told.
-    bool add(int file);
+    // there. False when it can't be told. With S_IROTH, those who may read it.
+    bool add(int file, mode_t use = S_IWOTH);
     // Also who may exchange a link that the path ends with, or one that this leads to.
     bool add_file_and_folder(const std::string& path);
     // And who may put a folder of his own, with all that is in it, where one on the way to the file was.
@@ -39,6 +39,9 @@ class file_writers {
     access_grants writers;                                    // all of them allowed
     std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders that all of them may enter
 };
+
+// Whether all who may read the one open file may read the other, too.
+bool may_all_read_who_read(int file, int other);
 
 // Whether all may write an open file who could put another one where its path leads: who may write one of the
 // folders in which a name of that path, or of a link on it, is looked up.

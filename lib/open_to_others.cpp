@@ -11,12 +11,24 @@
 
 #include "lib/held_file.h"
 
+// The user, the super-user, and whoever owns this program: he could have changed it, too.
+static bool is_other(uid_t user) {
+    static const uid_t installer = [] {
+        struct stat program;
+        return stat("/proc/self/exe", &program) == 0 ? program.st_uid : 0;
+    }();
+    return user != geteuid() && user != 0 && user != installer;
+}
+
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
 static bool has_others(gid_t number) {
     static std::map<gid_t, bool> known;
     const auto [place, is_new] = known.try_emplace(number);
-    if (is_new) place->second = only_member(number) != geteuid();
+    if (is_new) {
+        const std::optional<uid_t> user = only_member(number);
+        place->second = !user || is_other(*user);
+    }
     return place->second;
 }
 
@@ -28,13 +40,9 @@ bool lets_others(const struct stat& status, mode_t permission) {
 bool may_let_others(const file_rights& status, mode_t permission) {
     const access_grants grants = grants_of(status, permission);
     return grants.empty() || std::ranges::any_of(grants, [&](const access_grant& one) {
-               if (one.kind == grantee::user) return one.allowed && one.id != 0 && one.id != geteuid();
+               if (one.kind == grantee::user) return one.allowed && is_other(one.id);
                return one.allowed && (one.kind == grantee::everybody || has_others(one.id));
            });
-}
-
-static bool is_the_users(const struct stat& status) {
-    return status.st_uid == geteuid() || status.st_uid == 0;
 }
 
 // Whether a closed directory, this one or any above it, keeps others out; one of the user's own, if only such
@@ -47,7 +55,8 @@ static std::optional<bool> are_others_stopped(const std::string& directory, bool
         if (!read_rights(place, status)) return std::nullopt;
         const bool may_enter = may_let_others(status, S_IXOTH);
         status.st_mode = status.mode_of_group();
-        if (by_the_users ? is_the_users(status) && !may_enter : !lets_others(status, S_IXOTH)) return true;
+        if (by_the_users ? !is_other(status.st_uid) && !may_enter : !lets_others(status, S_IXOTH))
+            return true;
         if (place == place.parent_path()) return false;
     }
     return std::nullopt;
@@ -64,7 +73,7 @@ static std::string directory_of(const std::string& path) {
 // Whether nobody else can write there.
 static bool is_closed(const std::string& path, mode_t safe_mode) {
     file_rights status;
-    if (!read_rights(path, status) || !is_the_users(status)) return false;
+    if (!read_rights(path, status) || is_other(status.st_uid)) return false;
     if (!may_let_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
     if (status.st_mode & S_IWOTH) return false;  // others may have written it elsewhere
     const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
@@ -110,7 +119,7 @@ void text_authors::add(const std::string& path) {
     const file_descriptor file(path, O_PATH);
     struct stat status;
     are_known = are_known && file && people.add(file.get()) && fstat(file.get(), &status) == 0;
-    if (!are_known || !is_the_users(status)) return;
+    if (!are_known || is_other(status.st_uid)) return;
     const file_descriptor folder(directory_of(real_name(path)), O_PATH | O_DIRECTORY);
     are_known = folder && people.add(folder.get());
 }
@@ -118,22 +127,6 @@ void text_authors::add(const std::string& path) {
 bool text_authors::may_all_read(const std::string& path) const {
     const file_descriptor file(path, O_PATH);
     return are_known && file && people.may_all(file.get(), S_IROTH);
-}
-
-bool is_open_to_readers_of(const struct stat& other, const std::string& path) {
-    const auto lets_them = [&](const std::filesystem::path& place, mode_t permission) {
-        file_rights status;
-        if (!read_rights(place, status)) return false;
-        const bool lets_group = (status.mode_of_group() & permission << 3) && status.st_gid == other.st_gid;
-        return (status.st_mode & permission) ||
-               (!(other.st_mode & S_IROTH) && (lets_group || !(other.st_mode & S_IRGRP)));
-    };
-    std::error_code error;
-    std::filesystem::path place = std::filesystem::canonical(path, error);
-    bool is_open = !error && lets_them(place, S_IROTH);
-    for (; is_open && place != place.parent_path(); is_open = lets_them(place, S_IXOTH))
-        place = place.parent_path();
-    return is_open;
 }
 
 bool is_open_to_writers_of(int shared, int folder, int file, mode_t use) {

@@ -1,4 +1,5 @@
 // What other users can come at: for texts of theirs that name files, which a program of this user would read.
+// Nobody counts as another user who can act as this one anyway: the super-user and the owner of the programs.
 #pragma once
 
 #include <sys/stat.h>
@@ -16,7 +17,7 @@ bool may_let_others(const file_rights& status, mode_t permission);
 // Can others enter the directory, and all above it?
 bool is_reached_by_others(const std::string& directory);
 
-// Whether only the user or the super-user can have put the file there. Where others may write to its
+// Whether only the user, or who can act as him, can have put the file there. Where others may write to its
 // directory, or to one above, they can exchange it; also where the file lies to which a link leads. After
 // `chown -R` its owner tells nothing.
 bool is_in_users_place(const std::string& path);
@@ -33,9 +34,6 @@ class text_authors {
     file_writers people;
     bool are_known = true;
 };
-
-// Whether all who may read the one file, by its mode, may also read the file of that path.
-bool is_open_to_readers_of(const struct stat& other, const std::string& path);
 
 // Whether those who may write in the folder `shared` can also use a file (`use` as all others may: S_IROTH or
 // S_IWOTH), or put another one there: `folder` is where it lies. True where nobody else may write in

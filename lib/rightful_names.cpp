@@ -253,6 +253,9 @@ int walk::open_end(int flags, mode_t mode) {
 
 static int open_for(mode_t use, const std::string& path, int flags, mode_t mode = 0) {
     mode &= widest_of_new_files;
+    // A folder's default access list makes the system ignore the mask, and a colleague can have made the
+    // folder.
+    if (flags & O_CREAT && !(mode_of_new_file() & S_IRGRP)) mode &= 0600;
     const int file =
         open_no_strangers_pipe(AT_FDCWD, path, flags | O_NOFOLLOW | O_CLOEXEC, mode, RESOLVE_NO_SYMLINKS);
     const bool may_be_link =

@@ -19,9 +19,6 @@ struct control_settings {
 };
 // 0, or the system's error; then nobody knows what the file may say.
 int read_control_settings(const std::string& path, control_settings& to, struct stat& status);
-inline bool is_same_file(const struct stat& one, const struct stat& other) {
-    return one.st_dev == other.st_dev && one.st_ino == other.st_ino;
-}
 // Whether this is the folder whose control file `zor_db` has read last. It may not have read that of the
 // current one yet.
 bool follows_settings_of(const struct stat& folder);

@@ -18,6 +18,7 @@
 #include "dbaccess/log/control_file.h"
 #include "dbaccess/log/log_writer.h"
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"

@@ -11,9 +11,12 @@
 #include <ctime>
 #include <fstream>
 
+#include "dbaccess/copy_rights.h"
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/scroll_log.h"
 #include "display/display.h"
+#include "lib/descriptor.h"
+#include "lib/file_writers.h"
 #include "lib/open_to_others.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
@@ -203,16 +206,17 @@ static void await_acknowledgement() {
 
 // --- the kinds of error ---
 
-static bool log_may_show_keys(const object_info& object) {
-    struct stat log {};
+// Asked while the file is open: later its name may be another's.
+static bool log_may_show_key(const object_info& object) {
     if (!is_log_shared()) return true;
-    return object.layout.file_type == 'I' && stat(log_name().c_str(), &log) == 0 &&
-           is_open_to_readers_of(log, vername(object) + ".dat");
+    const file_descriptor log(log_name(), O_PATH);
+    const int records = is_local(object) ? file_of_records(driver_of(object), object.o_fd) : -1;
+    return log && records >= 0 && may_all_read_who_read(log.get(), records);
 }
 
-static void print_error_key(const object_info& object) {
+static void print_error_key(const object_info& object, bool is_for_log) {
     error_line(1, "KEY IS:");
-    const scoped_value<bool> shown(log_shows_all, log_may_show_keys(object));
+    const scoped_value<bool> shown(log_shows_all, is_for_log);
     for (const object_key& key : object.layout.keys) {
         if (key.number != object.o_index) continue;
         for (const object_key_part& part : key.parts) {
@@ -225,7 +229,7 @@ static void print_error_key(const object_info& object) {
     }
 }
 
-static void describe_object(const object_info& object, bool show_key) {
+static void describe_object(const object_info& object, bool show_key, bool is_for_log) {
     error_line(0, "OBJECT NAME: " + object.layout.name);
     error_line(0, "FILE NAME: " + swap_environ(object.name ? *object.name : object.layout.file));
     if (!(object.o_flags & ob_no_suffix))
@@ -233,17 +237,18 @@ static void describe_object(const object_info& object, bool show_key) {
             0, std::string("VERSION CHAR: ") + (object.layout.suffix >= ' ' ? object.layout.suffix : '?'));
     const char type = object.layout.file_type;
     if (type == 'I' || type == 'M') error_line(0, text_format("INDEX NO.: %d", object.o_index));
-    if (type == 'M' || (type == 'I' && show_key)) print_error_key(object);
+    if (type == 'M' || (type == 'I' && show_key)) print_error_key(object, is_for_log);
 }
 
 static void report_ioerror(std::string_view operation, const object_info* object, int error, bool show_key) {
     if (error == -1) error = iserrno == 0 && errno != 0 ? errno : iserrno;
     serve_run_signals();  // then the call has failed only because it gave up
     const std::string status = database_error_text(error);
+    const bool is_for_log = object && log_may_show_key(*object);
     begin_report("***  I/O ERROR  ***");
     error_line(0, "I/O OPERATION: " + std::string(operation));
     error_line(0, "ERROR STATUS: " + status);
-    if (object) describe_object(*object, show_key);
+    if (object) describe_object(*object, show_key, is_for_log);
     end_report();
 }
 

@@ -3,6 +3,8 @@
 // the component libraries that it calls.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <list>
 #include <memory>
 #include <span>
@@ -85,6 +87,7 @@ class table_data {
 struct audited_object {
     object_info* object;
     std::vector<std::uint8_t> before;
+    struct stat shown_in{}, source{};  // an audit file whose readers may read this file, too
 };
 
 // One loaded program: the main program or one of its component libraries.

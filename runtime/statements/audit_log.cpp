@@ -14,6 +14,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
+#include "lib/file_writers.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
@@ -104,24 +105,30 @@ static mode_t mode_of_new(const std::string& path) {
     return widest;
 }
 
-static bool is_private(const audited_object& audited) {
+// Asked for each change, and seldom answered otherwise than for the last one.
+static bool may_readers_see(int file, const struct stat& status, audited_object& audited) {
     const object_info& object = *audited.object;
-    const char driver = object.state ? object.state : object.layout.file_type;
-    if (object.o_fd < 0 || driver == 'M' || driver == 'N' || !is_local(object)) return false;
-    struct stat status;
-    return fstat(driver == 'I' ? isfiles(object.o_fd)[0] : object.o_fd, &status) == 0 &&
-           !(status.st_mode & 0077);
+    const int records = is_local(object) ? file_of_records(driver_of(object), object.o_fd) : -1;
+    struct stat source;
+    if (records < 0 || fstat(records, &source) != 0) return true;
+    const auto is_known = [](const struct stat& now, const struct stat& before) {
+        return is_same_file(now, before) && has_rights_of(now, before);
+    };
+    if (is_known(status, audited.shown_in) && is_known(source, audited.source)) return true;
+    if (!may_all_read_who_read(file, records)) return false;
+    audited.shown_in = status;
+    audited.source = source;
+    return true;
 }
 
-// Who has made it reads there what the program changes, also in files that are closed to all others. Whoever
-// owns the folder may keep a common one there.
-static bool may_hold_changes(int file, const std::string& path) {
-    struct stat status, folder;
-    if (fstat(file, &status) != 0 || stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) != 0)
-        return false;
-    const bool is_trusted =
-        status.st_uid == geteuid() || status.st_uid == 0 || status.st_uid == folder.st_uid;
-    return is_trusted || !S_ISREG(status.st_mode) || std::ranges::none_of(prg->audits, is_private);
+// Whoever has made it lets people read there what the program changes.
+static bool may_hold_changes(int file) {
+    struct stat status;
+    if (fstat(file, &status) != 0) return false;
+    const bool is_trusted = status.st_uid == geteuid() || status.st_uid == 0;
+    return is_trusted || !S_ISREG(status.st_mode) ||
+           std::ranges::all_of(
+               prg->audits, [&](audited_object& audited) { return may_readers_see(file, status, audited); });
 }
 
 namespace {
@@ -161,7 +168,7 @@ struct audit_file {
             errno = iserrno = 0;
             const int opened = io_text({.op = io_op::open, .mode = mode | create, .path = path});
             if (opened >= 0 && !create && !io_is_remote({.op = io_op::write, .mode = mode}) &&
-                !may_hold_changes(opened, path)) {
+                !may_hold_changes(opened)) {
                 io_text({.op = io_op::close, .mode = mode, .handle = opened});
                 errno = EACCES;
                 return -1;

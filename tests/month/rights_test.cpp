@@ -345,6 +345,27 @@ END)sh");
         echo 'text { color: red; background: url(http://ann/) }' > custom_css/Pay.css)");
     EXPECT_HOLDS(site().as("carl", draw), "color: red; background: url http://ann/)");
 
+    // The site's own comes from those who could change the programs, too. It takes its parts from below it.
+    site().run(R"sh(mkdir -p ../custom_xsl/parts; cat > ../custom_xsl/Pay.xsl << END
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"><xsl:import href="parts/body.xsl"/></xsl:stylesheet>
+END
+        cat > ../custom_xsl/parts/body.xsl << END
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"><xsl:template match="/"><p onclick="a()">Ours: <xsl:value-of select="normalize-space(.)"/></p></xsl:template></xsl:stylesheet>
+END
+        rm -r custom_css; chown -R carl ../custom_xsl ../bin/xsltpage ../bin/zorspl)sh");
+    const std::string ours = site().as("bob", R"(umask 077; mkdir ~/pay; REPORTDIR=~/pay zorspl -b 0 pay
+        xsltpage -Q -IN ~/pay/*.xml -OUT ~/page 2>&1; cat ~/page; rm -r ~/pay)");
+    EXPECT_HOLDS(ours, "<p onclick=\"a()\">Ours: ");
+    EXPECT_HOLDS(ours, "carl earns 4711");
+    site().run("rm -r ../custom_xsl; chown root ../bin/xsltpage ../bin/zorspl");
+
+    // What a colleague puts there to read it in the stylesheet stays out of that.
+    site().as("carl", "umask 077; echo 'bob earns 815' > secret");
+    site().as("ann", "mkdir custom_css; mv secret custom_css/Pay.css");
+    EXPECT_HOLDS(site().as("carl", "rm -f reports/*; zorspl -b 0 pay 2>&1"),
+                 "Can't open 'custom_css/Pay.css'");
+    EXPECT_EQ(site().as("ann", "grep -l 815 reports/*; true"), "");
+
     site().run("rm -f reports/*");
     site().as("ann",
               "zorspl -b 0 parts; cd reports; sed -i 's/tag=\"/&);steal(/; s/ToggleView/steal/' *.x?l");
@@ -979,6 +1000,33 @@ for place in "shared", "shared/reports": os.setxattr(place, "system.posix_acl_de
     EXPECT_HOLDS(told, "\n4\n");
     EXPECT_EQ(site().as("bob", look), "");
     site().run("rm -r shared ../programs/own*");
+}
+
+TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
+    site().as("carl", R"(cd ../programs && rm -f own* && zordict create own && zordict load own noted.op6
+        cd ../data && rm -f notes.* && zorspl -b 0 wages)");
+    site().as("ann", "echo 'delete from notes' > tidy.enq; chmod 664 tidy.enq");
+    const std::string run =
+        "ZORDICT=$TALVEN/programs/own zorsql -b $PWD/tidy 2>&1; zorspl -b 0 read_notes 2>&1; true";
+    EXPECT_HOLDS(site().as("carl", "chmod 640 notes.*; " + run), "carl earns");
+    EXPECT_EQ(site().as("carl", "chmod 660 notes.*; " + run).find("carl earns"), std::string::npos);
+    site().run("rm tidy.* notes.* ../programs/own*");
+}
+
+// Its folder alone keeps her out.
+TEST_F(rights, what_is_made_of_a_file_in_a_closed_folder_is_private) {
+    site().write_file("../programs/watched_home.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "$HOME/notes" RECORD words END-RECORD KEY words
+        PROCEDURE main AUDIT notes TO "changes" GET notes FIRST LOCK DELETE notes INSERT notes END-PROCEDURE)");
+    site().as("carl", R"(chmod 700 ~; cd ../programs && zorcmp -ln watched_home
+        cd ~ && rm -f notes.* && umask 022 && zorspl -b 0 wages)");
+    EXPECT_EQ(site().as("carl", "rm -f changes; zorspl -b 0 watched_home && stat -c %a changes"), "600\n");
+    site().as("carl", "rm changes");
+    site().as("ann", "touch changes; chmod 666 changes");
+    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 watched_home 2>&1; true"), "Can't open audit log file");
+    EXPECT_EQ(site().as("ann", "cat changes"), "");
+    site().as("carl", "rm -f ~/notes.* changes; chmod 755 ~");
 }
 
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
