@@ -27,14 +27,13 @@ std::string work_files::path_for(const std::string& name) {
     return {};
 }
 
-static bool copy_here(const std::string& name, const std::string& path, std::string_view mark = {}) {
+static bool copy_here(const std::string& name, const std::string& path) {
     if (path.empty()) return false;
-    std::optional<std::string> content = stored_contents(name);
+    const std::optional<std::string> content = stored_contents(name);
     if (!content) {
         mess(txt::cannot_open_file, in_quotes(name));
         return false;
     }
-    *content += mark;
     file_descriptor copy(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
     if (copy && write_all(copy.get(), *content) && copy.close()) return true;
     const int error = errno;
@@ -45,8 +44,7 @@ static bool copy_here(const std::string& name, const std::string& path, std::str
 std::string work_files::local_report(const std::string& name) {
     if (!directory_is_remote()) return dir_path + '/' + name;
     const std::string path = path_for(name), stylesheet = sibling_name(name, ".xsl");
-    const bool copied =
-        copy_here(name, path) &&
-        (!stored_file_exists(stylesheet) || copy_here(stylesheet, path_for(stylesheet), others_work_mark));
+    const bool copied = copy_here(name, path) &&
+                        (!stored_file_exists(stylesheet) || copy_here(stylesheet, path_for(stylesheet)));
     return copied ? path : "";
 }

@@ -65,20 +65,18 @@ void reading_limits::allow(int file) {
 
 void reading_limits::allow_shared_files_beside(const std::vector<held_file>& texts) {
     struct stat status {};
-    std::set<std::pair<std::string, uid_t>> places;  // a directory of reports can be large: once will do
-    for (const held_file& text : texts)
-        if (fstat(text.file.get(), &status) == 0) places.emplace(directory_of(text.name), status.st_uid);
+    std::set<std::string> places;  // a directory of reports can be large: once will do
+    for (const held_file& text : texts) places.insert(directory_of(text.name));
     std::error_code error;
-    for (const auto& [name, maker] : places) {
+    for (const std::string& name : places) {
         const held_file directory(name);
         const std::string place = directory.path() + "/.";
-        const bool is_open = is_reached_by_others(place);
+        if (!is_reached_by_others(place)) continue;
         readable_files readable(texts);
         for (std::filesystem::directory_iterator entry(place, error), end; !error && entry != end;
              entry.increment(error)) {
             const file_descriptor file(entry->path(), O_PATH | O_NOFOLLOW);
-            if (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) &&
-                ((is_open && readable.contain(file.get())) || (status.st_uid == maker && maker != geteuid())))
+            if (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) && readable.contain(file.get()))
                 allow(file.get());
         }
     }

@@ -13,8 +13,7 @@ class reading_limits {
 
     void allow(int file);  // or all below a directory
     void allow(const std::string& path) { allow(held_file(path).file.get()); }
-    // What a stylesheet may take from the directories of these: the files that others can read, too. Another
-    // maker's own are among them, but not what only this user can read.
+    // What a stylesheet may take from the directories of these: the files that others can read, too.
     void allow_shared_files_beside(const std::vector<held_file>& texts);
 
     // From now on this process, and what it becomes, opens only these files and the system's. Does nothing

@@ -21,6 +21,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <optional>
 #include <thread>
 #include <utility>
@@ -131,26 +132,29 @@ static void limit_reading(int held, const std::string& report, const std::string
     for (const held_file& text : texts) limits.allow(text.file.get());
     limits.allow(harmless_maker());
 
-    const std::string folder = "custom_xsl/.";
-    texts.emplace_back(folder);
-    texts.emplace_back(report.substr(0, report.rfind('/') + 1) + folder);
-    for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'}) {
-        if (place.size() < 2) continue;
-        if (is_in_users_place(place + folder))
-            limits.allow(place + folder);
+    // A link there could have come from others with the report: only the site's lead anywhere.
+    const std::string folder = "custom_xsl", beside = report.substr(0, report.rfind('/') + 1);
+    for (const auto& [place, may_be_link] : {std::pair{std::string(), false},
+                                             {beside, false},
+                                             {nettalvendir, true},
+                                             {environment_text("KVX") + '/', true}}) {
+        const std::string path = place + folder;
+        if (place == "/" || (!may_be_link && std::filesystem::is_symlink(path))) continue;
+        if (is_in_users_place(path + "/."))
+            limits.allow(path);
         else
-            texts.emplace_back(place + folder);
+            texts.emplace_back(path + "/.");
     }
     limits.allow_shared_files_beside(texts);
     limits.set();
 }
 
 // Becomes xsltproc, which ends with the process that reads its page.
-constexpr char own_run[] = "--own", others_run[] = "--others";
-static int run_processor(std::string_view kind, char** files, char** command) {
+constexpr char processor_run[] = "--processor";
+static int run_processor(char** files, char** command) {
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     limit_time();
-    if (kind == others_run) limit_reading(std::atoi(files[0]), files[1], files[2]);
+    limit_reading(std::atoi(files[0]), files[1], files[2]);
     execvp(command[0], command);
     return complain("run", command[0]);
 }
@@ -208,17 +212,10 @@ static void tell_of_long_wait(const std::string& report) {
 
 // Hands on what the processor makes of the report, or of the stylesheet itself, by the last words of its
 // command. False after a message.
-static bool run(const options& given, const char* kind, const std::vector<std::string>& words,
-                const block_taker& take) {
-    std::vector<std::string> command = {"/proc/self/exe",
-                                        kind,
-                                        std::to_string(given.held),
-                                        given.report,
-                                        given.stylesheet,
-                                        "xsltproc",
-                                        "--nonet",
-                                        "--novalid",
-                                        "--nowrite",
+static bool run(const options& given, const std::vector<std::string>& words, const block_taker& take) {
+    std::vector<std::string> command = {"/proc/self/exe", processor_run,    std::to_string(given.held),
+                                        given.report,     given.stylesheet, "xsltproc",
+                                        "--nonet",        "--novalid",      "--nowrite",
                                         "--nomkdir"};
     command.insert(command.end(), words.begin(), words.end());
     child_errors errors;
@@ -245,7 +242,7 @@ static bool run(const options& given, const char* kind, const std::vector<std::s
 // The stylesheet without what could harm those who open its pages.
 static bool make_harmless(const options& given, const std::string& place, const block_taker& take) {
     return run(
-        given, others_run,
+        given,
         {"--stringparam", "script", toggle_function(), "--stringparam", "images", image_address(""),
          "--stringparam", "place", place, file_address(harmless_maker()), file_address(given.stylesheet)},
         take);
@@ -264,7 +261,6 @@ static int transform(options given, named_output& page) {
     tell_of_long_wait(given.report);
 
     std::string stylesheet = trusted_stylesheet(given.stylesheet);
-    const bool is_own = stylesheet == given.stylesheet && is_users_own_work(given.report);
     const file_descriptor harmless(stylesheet.empty() ? memfd_create("stylesheet", 0) : -1);
     if (stylesheet.empty()) {
         const auto keep = [&](std::string_view block) { return write_all(harmless.get(), block); };
@@ -272,9 +268,8 @@ static int transform(options given, named_output& page) {
         stylesheet = system_name(harmless.get());
     }
     ascii_html ascii;
-    const bool made =
-        run(given, is_own ? own_run : others_run, {file_address(stylesheet), file_address(given.report)},
-            [&](std::string_view block) { return write(ascii.take(block)); });
+    const bool made = run(given, {file_address(stylesheet), file_address(given.report)},
+                          [&](std::string_view block) { return write(ascii.take(block)); });
     alarm(0);
     if (!made) return 1;
     return write(ascii.finish()) ? finish() : complain("write", given.page);
@@ -283,8 +278,7 @@ static int transform(options given, named_output& page) {
 int main(int argc, char** argv) {
     fill_standard_files();
     print_plainly();
-    if (argc > 5 && (argv[1] == std::string_view(own_run) || argv[1] == std::string_view(others_run)))
-        return run_processor(argv[1], argv + 2, argv + 5);
+    if (argc > 5 && argv[1] == std::string_view(processor_run)) return run_processor(argv + 2, argv + 5);
     options given;
     if (!read_options(argc, argv, given)) {
         std::fputs(

@@ -10,6 +10,8 @@
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/file_writers.h"
+#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"
@@ -30,10 +32,19 @@ static int fill_and_close(spool_ctx& report, file_descriptor& file, std::string_
     return write_all(file.get(), text) && file.close() ? 0 : sf_note_loss(report);
 }
 
+// As open as the report, since texts of that stand in it; whatever a colleague has put there.
+static file_descriptor create_beside(const spool_ctx& report, const std::string& path) {
+    file_rights rights;
+    if (report.fd >= 0 ? !read_rights(report.fd, rights) : !read_rights(report.full_path, rights)) return {};
+    file_descriptor file = create_for_user_alone(path);
+    if (file && !give_rights_of(rights, file.get())) file.close();
+    return file;
+}
+
 int write_stylesheet(spool_ctx& report, const std::string& text) {
     report.flags &= ~sf_stale_stylesheet;
     const std::string path = stylesheet_path(report);
-    file_descriptor file = create_anew(path);
+    file_descriptor file = create_beside(report, path);
     if (file) return fill_and_close(report, file, text);
     const int error = errno;
     message("Could not create XSL file '%s' (errno=%d)", path.c_str(), error);
@@ -47,28 +58,42 @@ namespace {
 
 enum class last_resort { installation, application };
 
+struct site_text {
+    std::string path, text;
+};
+
 }  // namespace
 
-// Its owner could change the programs, too.
-static bool belongs_to_installation(const std::string& path) {
-    struct stat file {
-    }, programs{};
-    return stat(path.c_str(), &file) == 0 && stat(talvenbin.c_str(), &programs) == 0 &&
-           file.st_uid == programs.st_uid && !(file.st_mode & (S_IWGRP | S_IWOTH));
-}
-
 // Who can't change the report mustn't change what it shows: no text, and no figure.
-static bool may_draw(const std::string& path, const spool_ctx& report) {
-    if (is_users_own_work(path) || belongs_to_installation(path) || !is_in_users_place(report.full_path))
-        return true;
+static bool may_draw(int file, const std::string& path, const spool_ctx& report) {
+    if (is_users_own_work(system_name(file)) || !is_in_users_place(report.full_path)) return true;
     message("'%s' is not used for a report in a closed folder: others may have written it", path.c_str());
     return false;
 }
 
+// Others can also put a file there that is closed to them, to read it in the stylesheet.
+static bool is_for_all_who_put_it_there(int file, const std::string& path) {
+    file_writers people;
+    return people.add_file_and_all_above(path) && people.may_all(file, S_IROTH);
+}
+
+// The open file is judged and read: its name can lead to another one at any moment.
+static std::optional<site_text> read_if_fit(const std::string& path, const spool_ctx& report) {
+    const file_descriptor file(open_rightly_named(path, O_RDONLY));
+    if (!file && errno == ENOENT) return std::nullopt;
+    const bool is_fit = file && is_for_all_who_put_it_there(file.get(), path);
+    if (file && !is_fit) errno = EACCES;
+    if (is_fit && !may_draw(file.get(), path, report)) return std::nullopt;
+    if (const auto text = is_fit ? file_contents(system_name(file.get())) : std::nullopt)
+        return site_text{path, *text};
+    message("Can't open '%s' (errno=%d)", path.c_str(), errno);
+    return std::nullopt;
+}
+
 // A title may come from anywhere, so it must not lead out of the folder.
-static std::string find_custom(const spool_ctx& report, std::string_view name, const std::string& kind,
-                               last_resort last) {
-    if (name.empty() || name.find('/') != name.npos) return {};
+static std::optional<site_text> find_custom(const spool_ctx& report, std::string_view name,
+                                            const std::string& kind, last_resort last) {
+    if (name.empty() || name.find('/') != name.npos) return std::nullopt;
     get_talven();
     std::vector<std::string> places = {"", report.full_path.substr(0, report.full_path.rfind('/') + 1),
                                        nettalvendir};
@@ -76,22 +101,21 @@ static std::string find_custom(const spool_ctx& report, std::string_view name, c
         places.insert(places.end() - (last == last_resort::installation), application + '/');
     for (const std::string& place : places) {
         const std::string path = place + "custom_" + kind + '/' + std::string(name) + '.' + kind;
-        if (access(path.c_str(), F_OK) == 0 && may_draw(path, report)) return path;
+        if (auto text = read_if_fit(path, report)) return text;
     }
-    return {};
+    return std::nullopt;
 }
 
 void find_custom_xsl(spool_ctx& report, std::string_view name) {
-    const std::string source = find_custom(report, name, "xsl", last_resort::installation);
-    if (source.empty()) return;
+    const auto source = find_custom(report, name, "xsl", last_resort::installation);
+    if (!source) return;
+    if (source->text.find("http://www.w3.org/1999/XSL/Transform") == source->text.npos)
+        return message("'%s' is no stylesheet", source->path.c_str());
     report.flags |= sf_custom_stylesheet;
-    std::optional<std::string> text = file_contents(source);
-    if (!text) return message("Can't open '%s' (errno=%d)", source.c_str(), errno);
-    if (!is_users_own_work(source)) *text += others_work_mark;
     const std::string path = stylesheet_path(report);
-    file_descriptor file = create_anew(path);
+    file_descriptor file = create_beside(report, path);
     if (!file) return message("Can't create '%s' (errno=%d)", path.c_str(), errno);
-    fill_and_close(report, file, *text);
+    fill_and_close(report, file, source->text);
 }
 
 static bool is_sites_own(const std::string& path, std::string_view text) {
@@ -102,7 +126,6 @@ static bool is_sites_own(const std::string& path, std::string_view text) {
 
 std::string trusted_stylesheet(const std::string& path) {
     const std::string text = file_contents(path).value_or("");
-    if (is_users_own_work(path) && text.find(others_work_mark) == text.npos) return path;
     get_talven();
     std::error_code error;
     for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'}) {
@@ -127,17 +150,15 @@ file_descriptor open_harmless_stylesheet(const std::string& path) {
 }
 
 std::string sf_insert_css(const spool_ctx& report, std::string_view name) {
-    const std::string path = find_custom(report, name, "css", last_resort::application);
-    const std::optional<std::string> rules = path.empty() ? std::nullopt : file_contents(path);
+    const auto rules = find_custom(report, name, "css", last_resort::application);
     if (!rules) return {};
-    std::string block = " <style>\n  " + xml_comment("Custom CSS file : " + path) + '\n';
-    for (std::string_view rest = *rules; !rest.empty();) {
+    std::string block = " <style>\n  " + xml_comment("Custom CSS file : " + rules->path) + '\n';
+    for (std::string_view rest = rules->text; !rest.empty();) {
         const char c = rest[0];
         const bool as_it_is =
             c == '\n' || c == '\r' || c == '\t' || c == '"' || (c == '>' && !block.ends_with("]]"));
         if (as_it_is) block += c;
         rest.remove_prefix(as_it_is ? 1 : map_xml_char(block, rest));
     }
-    if (!is_users_own_work(path)) block += others_work_mark;
     return block + " </style>\n";
 }

@@ -118,11 +118,12 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
               "&nbsp;&#233;\n600\n");
 
     write_file("writes.xsl", stylesheet("a<e:document href='written'>b</e:document>"));
-    write_file("stops.xsl", stylesheet("a<xsl:message terminate='yes'/>"));
+    write_file("stops.xsl", stylesheet("a<xsl:call-template name='none'/>"));
     const std::string or_look = " || { cat page; find . -name written; }";
-    for (const std::string other : {"writes.xsl", "stops.xsl", "none.xsl"})
+    for (const std::string other : {"stops.xsl", "none.xsl"})
         EXPECT_EQ(run("echo old > page; " + command + " -XSL " + other + or_look), "old\n");
-    EXPECT_EQ(run("rm ./-a*/r.xsl; " + command + or_look), "old\n");
+    EXPECT_EQ(run(command + " -XSL writes.xsl && cat page; find . -name written"), "a\n");
+    EXPECT_EQ(run("echo old > page; rm ./-a*/r.xsl; " + command + or_look), "old\n");
 }
 
 // Or a colleague's report would stop whoever prints it, and all who wait behind him.
@@ -252,11 +253,11 @@ TEST_F(converters, xsltpage_takes_from_others_what_a_page_shows_and_nothing_that
                   shown + '\n')
             << given;
     }
-    // Nor from one in the user's own folder that came by mail or from the web.
-    write_file("r.xsl", stylesheet("<p onload='b'>a</p>"));
-    const std::string page = "xsltpage -Q -IN r.xml -XSL r.xsl -OUT page && cat page";
-    EXPECT_EQ(run("chmod 644 r.xsl; " + page), "<p onload=\"b\">a</p>\n");
-    EXPECT_EQ(run("python3 -c \"import os; os.setxattr('r.xsl', 'user.xdg.origin.url', b'x')\"; " + page),
+    // Nor from one in the user's own folder, which may have come in an archive; the site's own is trusted.
+    write_file("r.xsl", stylesheet("<p onload='b'><xsl:value-of select=\"document('.key/own.xml')\"/>a</p>"));
+    const std::string page = "xsltpage -Q -IN r.xml -XSL r.xsl -OUT page 2> /dev/null && cat page";
+    EXPECT_EQ(run("mkdir .key; echo '<k>secret</k>' > .key/own.xml; chmod 644 r.xsl; chmod 700 .; " + page +
+                  "; true"),
               "<p>a</p>\n");
 }
 
