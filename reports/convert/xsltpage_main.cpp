@@ -29,6 +29,7 @@
 
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/file_writers.h"
 #include "lib/new_file.h"
 #include "lib/open_to_others.h"
 #include "lib/piped_child.h"
@@ -47,7 +48,8 @@ namespace {
 
 struct options {
     std::string report, stylesheet, page;
-    int held = -1;  // the report, held from when it is judged: others may exchange what has its name
+    // Held from when they are judged: others may exchange what has their names.
+    int held = -1, held_stylesheet = -1;
 };
 
 }  // namespace
@@ -76,19 +78,26 @@ static std::string file_address(const std::string& path) {
     return "file://" + url_path(path[0] == '/' ? path : current_directory() + '/' + path);
 }
 
-static std::optional<xml_prolog> prolog_of(const std::string& path) {
+// The processor gets it, too.
+static file_descriptor hold(const std::string& path) {
+    file_descriptor file(open_rightly_named(path, O_PATH));
+    if (file) fcntl(file.get(), F_SETFD, 0);
+    return file;
+}
+
+static std::optional<xml_prolog> prolog_of(const std::string& path, const std::string& name) {
     constexpr std::int64_t longest = 0x10000;
     const file_descriptor file(open_rightly_named(path, O_RDONLY));
     std::vector<std::uint8_t> start(longest);
     const std::int64_t count = file ? read_at(file.get(), 0, start) : -1;
     if (count < 0) {
-        complain("read", path);
+        complain("read", name);
         return std::nullopt;
     }
     const xml_prolog prolog =
         read_xml_prolog({reinterpret_cast<const char*>(start.data()), static_cast<std::size_t>(count)});
     if (prolog.stands_alone) return prolog;
-    std::fprintf(stderr, "xsltpage: '%s' is no XML, or takes entities from other files\n", path.c_str());
+    std::fprintf(stderr, "xsltpage: '%s' is no XML, or takes entities from other files\n", name.c_str());
     return std::nullopt;
 }
 
@@ -124,11 +133,12 @@ static void limit_time() {
     setrlimit(RLIMIT_CPU, &limit);
 }
 
-static void limit_reading(int held, const std::string& report, const std::string& stylesheet) {
+static void limit_reading(int held, const std::string& report, int held_stylesheet,
+                          const std::string& stylesheet) {
     reading_limits limits;
     std::vector<held_file> texts;
     texts.emplace_back(report, file_descriptor(held));
-    texts.emplace_back(stylesheet);
+    texts.emplace_back(stylesheet, file_descriptor(held_stylesheet));
     for (const held_file& text : texts) limits.allow(text.file.get());
     limits.allow(harmless_maker());
 
@@ -154,7 +164,7 @@ constexpr char processor_run[] = "--processor";
 static int run_processor(char** files, char** command) {
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     limit_time();
-    limit_reading(std::atoi(files[0]), files[1], files[2]);
+    limit_reading(std::atoi(files[0]), files[1], std::atoi(files[2]), files[3]);
     execvp(command[0], command);
     return complain("run", command[0]);
 }
@@ -213,9 +223,16 @@ static void tell_of_long_wait(const std::string& report) {
 // Hands on what the processor makes of the report, or of the stylesheet itself, by the last words of its
 // command. False after a message.
 static bool run(const options& given, const std::vector<std::string>& words, const block_taker& take) {
-    std::vector<std::string> command = {"/proc/self/exe", processor_run,    std::to_string(given.held),
-                                        given.report,     given.stylesheet, "xsltproc",
-                                        "--nonet",        "--novalid",      "--nowrite",
+    std::vector<std::string> command = {"/proc/self/exe",
+                                        processor_run,
+                                        std::to_string(given.held),
+                                        given.report,
+                                        std::to_string(given.held_stylesheet),
+                                        given.stylesheet,
+                                        "xsltproc",
+                                        "--nonet",
+                                        "--novalid",
+                                        "--nowrite",
                                         "--nomkdir"};
     command.insert(command.end(), words.begin(), words.end());
     child_errors errors;
@@ -251,13 +268,22 @@ static bool make_harmless(const options& given, const std::string& place, const 
 static int transform(options given, named_output& page) {
     const auto write = [&](std::string_view block) { return write_all(page.descriptor(), block); };
     const auto finish = [&] { return page.finish() ? 0 : complain("write", given.page); };
-    if (given.report.empty())
-        return prolog_of(given.stylesheet) && make_harmless(given, "", write) ? finish() : 1;
-
-    const std::optional<xml_prolog> report = prolog_of(given.report);
-    if (!report) return 1;
-    if (given.stylesheet.empty()) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
-    if (!prolog_of(given.stylesheet)) return 1;
+    const bool is_named_by_report = given.stylesheet.empty();
+    if (!given.report.empty()) {
+        const std::optional<xml_prolog> report = prolog_of(given.report, given.report);
+        if (!report) return 1;
+        if (is_named_by_report) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
+    }
+    const file_descriptor held = hold(given.stylesheet);
+    given.held_stylesheet = held.get();
+    if (!prolog_of(held ? system_name(held.get()) : given.stylesheet, given.stylesheet)) return 1;
+    // A colleague's report could name the reader's private one, in which there are texts of his reports.
+    if (is_named_by_report && !may_all_read_who_read(given.held, held.get())) {
+        errno = EACCES;
+        complain("use for this report", given.stylesheet);
+        return 1;
+    }
+    if (given.report.empty()) return make_harmless(given, "", write) ? finish() : 1;
     tell_of_long_wait(given.report);
 
     std::string stylesheet = trusted_stylesheet(given.stylesheet);
@@ -278,7 +304,7 @@ static int transform(options given, named_output& page) {
 int main(int argc, char** argv) {
     fill_standard_files();
     print_plainly();
-    if (argc > 5 && argv[1] == std::string_view(processor_run)) return run_processor(argv + 2, argv + 5);
+    if (argc > 6 && argv[1] == std::string_view(processor_run)) return run_processor(argv + 2, argv + 6);
     options given;
     if (!read_options(argc, argv, given)) {
         std::fputs(
@@ -287,9 +313,8 @@ int main(int argc, char** argv) {
             stderr);
         return 1;
     }
-    const file_descriptor report(open_rightly_named(given.report, O_PATH));
+    const file_descriptor report = hold(given.report);
     given.held = report.get();
-    fcntl(given.held, F_SETFD, 0);  // the processor gets it, too
     const narrower_mask mask(
         mode_of_copy(given.report.empty() ? given.stylesheet : system_name(given.held), given.page));
     named_output page;

@@ -190,8 +190,10 @@ TEST_F(xml_report, site_has_its_own_styles) {
     std::filesystem::create_directory(directory + "/spool");
     setenv("REPORTDIR", (directory + "/spool").c_str(), 1);
     setenv("KVX", (directory + "/app").c_str(), 1);
-    write_file("custom_xsl/bill.xsl", "the installation's");
-    write_file("app/custom_xsl/bill.xsl", "the application's");
+    const std::string kind = "<x xmlns='http://www.w3.org/1999/XSL/Transform'/>";
+    write_file("custom_xsl/bill.xsl", "the installation's" + kind);
+    write_file("app/custom_xsl/bill.xsl", "the application's" + kind);
+    write_file("app/custom_xsl/slip.xsl", "no stylesheet");
     write_file("custom_css/list.css", "P > A {color: red}\n");
     write_file("app/custom_css/list.css", "not this");
     write_file("secret.xsl", "secret");
@@ -201,7 +203,8 @@ TEST_F(xml_report, site_has_its_own_styles) {
         fin_sf(report);
         return stylesheet();
     };
-    EXPECT_EQ(stylesheet_of("bill"), "the application's");
+    EXPECT_EQ(stylesheet_of("bill"), "the application's" + kind);
+    EXPECT_PRED_FORMAT2(IsSubstring, "/report/detail", stylesheet_of("slip"));
     EXPECT_PRED_FORMAT2(IsSubstring, "list.css -->\nP > A {color: red}\n </style>", stylesheet_of("list"));
     EXPECT_PRED_FORMAT2(IsNotSubstring, "secret", stylesheet_of("../secret"));
     unsetenv("KVX");

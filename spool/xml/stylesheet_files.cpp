@@ -77,12 +77,16 @@ static bool is_for_all_who_put_it_there(int file, const std::string& path) {
     return people.add_file_and_all_above(path) && people.may_all(file, S_IROTH);
 }
 
+constexpr off_t longest_look = 1 << 20;  // each report gets a copy
+
 // The open file is judged and read: its name can lead to another one at any moment.
 static std::optional<site_text> read_if_fit(const std::string& path, const spool_ctx& report) {
     const file_descriptor file(open_rightly_named(path, O_RDONLY));
     if (!file && errno == ENOENT) return std::nullopt;
-    const bool is_fit = file && is_for_all_who_put_it_there(file.get(), path);
-    if (file && !is_fit) errno = EACCES;
+    struct stat status;
+    const bool is_short = file && fstat(file.get(), &status) == 0 && status.st_size <= longest_look;
+    const bool is_fit = is_short && is_for_all_who_put_it_there(file.get(), path);
+    if (file && !is_fit) errno = is_short ? EACCES : EFBIG;
     if (is_fit && !may_draw(file.get(), path, report)) return std::nullopt;
     if (const auto text = is_fit ? file_contents(system_name(file.get())) : std::nullopt)
         return site_text{path, *text};
@@ -125,14 +129,15 @@ static bool is_sites_own(const std::string& path, std::string_view text) {
 }
 
 std::string trusted_stylesheet(const std::string& path) {
-    const std::string text = file_contents(path).value_or("");
+    const std::optional<std::string> text = file_contents(path);
+    if (!text) return {};
     get_talven();
     std::error_code error;
     for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'}) {
         if (place.size() < 2) continue;
         for (std::filesystem::directory_iterator file(place + "custom_xsl", error), end;
              !error && file != end; file.increment(error))
-            if (is_sites_own(file->path(), text)) return file->path();
+            if (is_sites_own(file->path(), *text)) return file->path();
     }
     return {};
 }

@@ -62,7 +62,8 @@ TEST_F(direct_reports, fail_the_run_when_their_last_lines_cant_be_written) {
 
 TEST_F(direct_reports, are_kept_when_their_stylesheet_is_broken) {
     stand_in("printfault", "echo the site hears of it");
-    run("mkdir custom_xsl; echo '<xsl:stylesheet' > custom_xsl/List.xsl");
+    run("mkdir custom_xsl; echo '<xsl:stylesheet xmlns:xsl=\"http://www.w3.org/1999/XSL/Transform\"' > "
+        "custom_xsl/List.xsl");
     compile_report("DIRECT \"office\"");
     const std::string shown = run_batch();
     EXPECT_HOLDS(shown, "xsltpage exit(1)\nPrint status: <printed>B</printed>");
@@ -122,7 +123,7 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
     const std::string or_look = " || { cat page; find . -name written; }";
     for (const std::string other : {"stops.xsl", "none.xsl"})
         EXPECT_EQ(run("echo old > page; " + command + " -XSL " + other + or_look), "old\n");
-    EXPECT_EQ(run(command + " -XSL writes.xsl && cat page; find . -name written"), "a\n");
+    EXPECT_EQ(run(command + " -XSL writes.xsl && cat page; find . -name written"), "ab\n");
     EXPECT_EQ(run("echo old > page; rm ./-a*/r.xsl; " + command + or_look), "old\n");
 }
 
