@@ -20,6 +20,7 @@
 #include "dbutil/roll/log_rights.h"
 #include "dbutil/roll/log_shipping.h"
 #include "display/process/notifications.h"
+#include "lib/held_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/error_log.h"
 #include "lib/site/local_peer.h"
@@ -132,12 +133,13 @@ class shipped_log {
 
     // 0 or an error number. What is no log is refused; a device is not even opened.
     int open() {
+        const held_file found(
+            path);  // others may write its folder, and lay a link there to what is closed to them
         struct stat status;
-        if (stat(path.c_str(), &status) != 0) return errno;
+        if (!found.file || fstat(found.file.get(), &status) != 0) return errno;
         if (!S_ISREG(status.st_mode)) return EACCES;
-        file = file_descriptor(path, O_RDONLY | O_NONBLOCK | O_NOCTTY);
-        if (!file || fstat(file.get(), &status) != 0) return errno;
-        if (!S_ISREG(status.st_mode)) return EACCES;
+        file = file_descriptor(found.path(), O_RDONLY | O_NONBLOCK | O_NOCTTY);
+        if (!file) return errno;
         position = 0;
         first_head = read(0, tr_rec_head::size);
         return first_head.empty() || (is_whole_head(first_head) && tr_is_sound_head(first_head.data()))
