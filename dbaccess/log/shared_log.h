@@ -81,8 +81,8 @@ class shared_log {
     int stage(const_bytes records, const log_evidence& evidence);
     void confirm();
     void withdraw();
-    // The change has failed halfway perhaps. Who has staged it says so again, as the slot may tell by now what
-    // another writer of the log has put there.
+    // The change has failed halfway perhaps. Who has staged it says so again, as the slot may tell by now
+    // what another writer of the log has put there.
     int judge(const_bytes records, const log_evidence& evidence);
 
   private:

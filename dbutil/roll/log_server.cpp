@@ -133,8 +133,8 @@ class shipped_log {
 
     // 0 or an error number. What is no log is refused; a device is not even opened.
     int open() {
-        const held_file found(
-            path);  // others may write its folder, and lay a link there to what is closed to them
+        // Others may write its folder, and lay a link there to what is closed to them.
+        const held_file found(path);
         struct stat status;
         if (!found.file || fstat(found.file.get(), &status) != 0) return errno;
         if (!S_ISREG(status.st_mode)) return EACCES;

@@ -87,7 +87,8 @@ class table_data {
 struct audited_object {
     object_info* object;
     std::vector<std::uint8_t> before;
-    struct stat shown_in{}, source{};  // an audit file whose readers may read this file, too
+    struct stat shown_in {
+    }, source{};  // an audit file whose readers may read this file, too
 };
 
 // One loaded program: the main program or one of its component libraries.
