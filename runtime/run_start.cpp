@@ -34,6 +34,16 @@ static const char* own_usage = "";
 static int lowered_security = -1;
 static char given_group = 0;
 
+static void take_passed_values(const std::string& marks) {
+    started_by_call = true;
+    passed_values = marks;
+}
+
+static void read_passed_values() {
+    if (const char* const marks = std::getenv(passed_values_variable)) take_passed_values(marks);
+    unsetenv(passed_values_variable);  // it isn't for the programs that this one starts
+}
+
 const option common_options[] = {
     {'l', option_value::none, [](const std::string&) { started_with.logs_keys = true; }},
     {'c', option_value::none, [](const std::string&) { dont_check = 1; }},
@@ -43,7 +53,7 @@ const option common_options[] = {
      [](const std::string& group) { given_group = group.empty() ? '\0' : group[0]; }},
     {'b', option_value::digits, [](const std::string&) { _batched = 1; }},
     {'p', option_value::required, [](const std::string& file) { return_file = file; }},
-    {'n', option_value::required, [](const std::string& marks) { passed_values = marks; }},
+    {'n', option_value::required, take_passed_values},  // from a CALL of an older release, which still runs
     {'i', option_value::required, [](const std::string& file) { started_with.screen_file = file; }},
     {'d', option_value::required, [](const std::string& name) { data_area = name.substr(0, 59); }},
     {'r', option_value::required, [](const std::string& file) { status_file = file; }},
@@ -121,6 +131,7 @@ main_program& start_run(int argc, char** argv, std::vector<option> options, cons
     install_runtime_hooks();
     options.insert(options.end(), std::begin(common_options), std::end(common_options));
     if (!read_options(arguments, options)) show_usage();
+    read_passed_values();
     init_disp_int();
     take_over_screen(!arguments.empty());
     std::signal(SIGINT, [](int signal_number) { run_signal = signal_number; });

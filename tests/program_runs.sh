@@ -160,15 +160,18 @@ PROCEDURE main
   CALL "100" EXTERNAL PARAMETERS julian(14, 7, 2020)
   SET first-day = 46110
   CALL "100" EXTERNAL PARAMETERS first-day
+  CALL "100" BATCH PARAMETERS first-day
   CALL "100" PARAMETERS first-day RETURNING first-day
   MESSAGE str(first-day) " " str(EXIT-STATUS)
   MESSAGE system_time
 END-PROCEDURE
 END
+printf '#!/bin/sh\nshift 2\n"$TALVEN/bin/zorspl" -b 0 "$@"\nexit 0\n' > at_once  # a queue that doesn't wait
+chmod +x at_once
 before=$(TZ=EAST-5 date +%H)
-TZ=EAST-5 ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,octobre,novembre,decembre run -b abroad
+ZORBATCH=$PWD/at_once TZ=EAST-5 ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,octobre,novembre,decembre run -b abroad
 check 'July stays July for a child whose name is a number' "$(head -n 2 <<< "$output")" $'7\n7'
-check 'a number and the date that it counts are one value' "$(sed -n 3,5p <<< "$output" | tr '\n' ' ')" '3 3 46110 255 '
+check 'a number and the date that it counts are one value' "$(sed -n 3,6p <<< "$output" | tr '\n' ' ')" '3 3 3 46110 255 '
 check 'the local time' "$(grep -cE " ($before|$(TZ=EAST-5 date +%H)):" <<< "$output")" 1
 
 program opens <<'END'

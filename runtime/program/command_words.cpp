@@ -94,13 +94,10 @@ static std::optional<double> value_of_other_kind(const std::string& word, field_
     return is_number || number >= 0 ? std::optional(number) : std::nullopt;
 }
 
-bool counts_otherwise(const std::string& value, field_desc desc, column_type type) {
-    return value_of_other_kind(value, desc, type).has_value();
-}
-
-void push_passed_word(const passed_word& word, field_desc desc, column_type type) {
+bool push_other_kind(const passed_word& word, field_desc desc, column_type type) {
     const auto value = word.is_value ? value_of_other_kind(word.text, desc, type) : std::nullopt;
-    return value ? push_number(*value) : push_word(word.text, desc, type);
+    if (value) push_number(*value);
+    return value.has_value();
 }
 
 // `get_num` reads over commas, blanks and whatever else a clerk may type between digits. A peer that writes
@@ -187,7 +184,9 @@ void take_words(op_link returning, const std::vector<passed_word>& words) {
         for (int element = 0; element < count; ++element, ++curr_sub, to += element_size(field)) {
             if (word == words.end())
                 miscerror("Insufficient number of return values received from child program");
-            push_passed_word(*word++, descriptor(field), type_letter(field));
+            if (!push_other_kind(*word, descriptor(field), type_letter(field)))
+                push_word(word->text, descriptor(field), type_letter(field));
+            ++word;
             store(to, descriptor(field), type_letter(field));
             join_field(field, 0);
         }

@@ -29,10 +29,9 @@ inline child_program* called_program() {
 
 // Pushes a word as the value of a field: what is no number, date or time counts as 0.
 void push_word(const std::string& word, field_desc desc, column_type type);
-// The same for a word that another program has passed: where the value of a number meets the field of a date
-// or time, or one of these that of a number, it stays the same, as between the routines of a program.
-void push_passed_word(const passed_word& word, field_desc desc, column_type type);
-bool counts_otherwise(const std::string& value, field_desc desc, column_type type);  // whether it is so
+// Where the value of a number meets the field of a date or time, or one of these that of a number, it stays
+// the same, as between the routines of a program: pushes that. Nothing and false for other words.
+bool push_other_kind(const passed_word& word, field_desc desc, column_type type);
 // Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits,
 // those behind the point too, and its sign. Nothing stands for 0.
 bool fits_field(const std::string& word, op_link field);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 
@@ -21,6 +22,7 @@
 #include "lib/text.h"
 #include "runtime/function_hooks.h"
 #include "runtime/program/command_words.h"
+#include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
 #include "runtime/program/working_directory.h"
 #include "runtime/screens/routine_windows.h"
@@ -83,7 +85,6 @@ static bool add_runtime_words(outside_run& run) {
         if (get_tmp_name_ext(run.screen_file, "", "scr", true) != 0) return false;
         if (dump_screen(run.screen_file.c_str())) add("-i", run.screen_file);
     }
-    add("-n", run.values + '.');
     if (input_timeout != 0) add("-t", std::to_string(input_timeout));
     if (_batched) add("-b", "0");  // without a number of its own it would take a name such as "100"
     if (!prg_main->data_area.empty()) add("-d", prg_main->data_area);
@@ -115,8 +116,22 @@ static int run_on_client(const outside_run& run) {
     return answer == di_task_started ? 0 : answer;
 }
 
+namespace {
+
+struct told_values {
+    explicit told_values(const outside_run& run) {
+        if (run.operation == op_call) setenv(passed_values_variable, run.values.c_str(), 1);
+    }
+    ~told_values() { unsetenv(passed_values_variable); }
+    told_values(const told_values&) = delete;
+    told_values& operator=(const told_values&) = delete;
+};
+
+}  // namespace
+
 static int start_and_wait(const outside_run& run) {
     if (is_for_workstation(run)) return run_on_client(run);
+    const told_values values(run);
     const std::string& program = run.words[0];
     if (hooks.x_windows() && run.has(run_rec::background)) return fexec(program, run.words) < 0 ? -1 : 0;
     not_safe();

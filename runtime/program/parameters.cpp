@@ -15,6 +15,7 @@
 #include "runtime/statement_cache.h"
 
 std::string return_file, passed_values;
+bool started_by_call;
 
 namespace {
 
@@ -64,27 +65,28 @@ static void clear_locals(op_link routine, scr_frame& frame) {
 
 // --- from the command line ---
 
+// Behind the program's name.
+static passed_word command_line_word(std::size_t number) {
+    if (const child_program* const called = called_program()) return called->parameters[number];
+    return {prg_main->arguments[number + 1], number < passed_values.size() && passed_values[number] == '1'};
+}
+
 static void load_command_line(op_link routine, scr_frame& frame) {
-    std::size_t next = 1;  // behind the program's name
-    const std::vector<std::string>& words = prg_main->arguments;
-    const child_program* const called = called_program();
+    std::size_t next = 0;
     for (const auto entry :
          table_list(prg->table, table_get(routine, screen_rec::s_params), param_rec::next)) {
         const field_form field(table_get(entry, param_rec::field));
         std::uint8_t* to = local_storage(frame, field.link);
         for (int element = 0; element < field.count; ++element, to += field.size) {
-            if (next >= words.size()) miscerror("Insufficient number of parameters passed to program");
-            const std::string& word = words[next++];
-            const bool is_value = next - 2 < passed_values.size() && passed_values[next - 2] == '1';
-            if (called)
-                push_passed_word(called->parameters[next - 2], field.desc, field.type);
-            else if (is_value && counts_otherwise(word, field.desc, field.type))
-                push_passed_word({word, true}, field.desc, field.type);
-            else if (fits_field(word, field.link))
-                push_word(word, field.desc, field.type);
-            else
-                miscerror("Value out of range for field: %s (%s)",
-                          std::string(field_name(field.link)).c_str(), word.c_str());
+            if (next + 1 >= prg_main->arguments.size())
+                miscerror("Insufficient number of parameters passed to program");
+            const passed_word word = command_line_word(next++);
+            if (!push_other_kind(word, field.desc, field.type)) {
+                if (!called_program() && !fits_field(word.text, field.link))
+                    miscerror("Value out of range for field: %s (%s)",
+                              std::string(field_name(field.link)).c_str(), word.text.c_str());
+                push_word(word.text, field.desc, field.type);
+            }
             store(to, field.desc, field.type);
         }
     }
@@ -245,7 +247,7 @@ static std::vector<passed_word> returned_words(op_link returns, scr_frame& frame
 static void write_return_file(const std::vector<passed_word>& words) {
     std::ofstream file(return_file, std::ios::binary | std::ios::trunc);
     for (const passed_word& word : words)
-        file << word.text << (word.is_value && !passed_values.empty() ? " \n" : "\n");
+        file << word.text << (word.is_value && started_by_call ? " \n" : "\n");
     file.close();
     // The caller would take a part of the last value for all of it.
     if (!file) miscerror("Can't write return parameters file (err=%d)", errno);

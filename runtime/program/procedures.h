@@ -24,5 +24,8 @@ void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* 
 void procedure(op_link routine);
 
 extern std::string return_file;  // zorspl -p: receives the main procedure's return values
-// zorspl -n, from CALL: '1' for each parameter that is a value, '0' for a text, and a point behind them.
+// A CALL starts this program in a process of its own, perhaps a job of the batch queue. It tells so, and
+// which parameters are values, in that variable: '1' for each of them, '0' for a text.
+extern bool started_by_call;
 extern std::string passed_values;
+inline constexpr const char* passed_values_variable = "ZORCALLVALUES";
