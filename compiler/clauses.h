@@ -6,6 +6,7 @@
 #include "compiler/statements/blocks.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/scoped_value.h"
 
 inline bool ends_statement() {
     return (wordid & endstat) != 0;
@@ -100,7 +101,10 @@ struct reports_at {
 // The line of what was read before a word that waits to be read again. For checks at the end of a statement,
 // when the word that ended it may stand lines below.
 struct reports_behind : reports_at {
-    reports_behind() : reports_at(gwflag & gw_again ? prev_lineno : lineno) {}
+    const scoped_value<std::string> source;
+    reports_behind()
+        : reports_at(gwflag & gw_again ? prev_lineno : lineno),
+          source(gw_source, gwflag & gw_again ? prev_source : gw_source) {}
 };
 
 // Names of objects, fields, modes and routines are told apart by their first characters.

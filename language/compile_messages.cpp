@@ -56,19 +56,21 @@ static void write_err_file(std::string_view text) {
 
 // Without detours through "." and "..", but with those that lead out of the current directory: editors go to
 // the place that a report names. The preprocessor's names stand in quotes.
-static std::string plain_source_name() {
-    const bool quoted = gw_source.size() > 1 && gw_source.front() == '"';
-    const std::string name = quoted ? gw_source.substr(1) : gw_source;
+static std::string plain_source_name(const std::string& source) {
+    const bool quoted = source.size() > 1 && source.front() == '"';
+    const std::string name = quoted ? source.substr(1) : source;
     return (quoted ? "\"" : "") + std::filesystem::path(name).lexically_normal().string();
 }
 
 // Shows a message and returns the line that it names.
 static int report(message_kind kind, std::string_view text, std::string_view argument) {
     int line = lineno;
+    const std::string* source = &gw_source;
     // A word that the parser handed back belongs to what comes next: the one before it is to blame.
     if (argument.data() == word.data() && gwflag & gw_again) {
         argument = prev_word;
         line = prev_lineno;
+        source = &prev_source;
     }
     argument = before_nul(argument);  // SPACE is a text of one NUL
     std::string shown = kinds[kind];
@@ -80,7 +82,7 @@ static int report(message_kind kind, std::string_view text, std::string_view arg
     }
     if (!argument.empty()) shown.append(" - '").append(argument).append("'");
     if (line > 0) shown.insert(0, "line " + std::to_string(line) + ": ");
-    if (!gw_source.empty()) shown.insert(0, plain_source_name() + ", ");
+    if (!source->empty()) shown.insert(0, plain_source_name(*source) + ", ");
     move_err();
     write_err(shown);
     finish_line();

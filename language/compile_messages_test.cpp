@@ -58,6 +58,14 @@ TEST_F(compile_messages, name_the_word_and_line_that_caused_them) {
     EXPECT_EQ(error_cnt, 1);
 }
 
+TEST_F(compile_messages, name_the_include_whose_last_word_is_to_blame) {
+    open_text("", "#7 \"part.inc\"\nbeta\n#3 \"prog.spl\"\nIF");
+    getword();
+    getword();
+    warning(ce_syntax);
+    EXPECT_EQ(shown, "\n\"part.inc\", line 7: WARNING  Syntax error - 'beta'");
+}
+
 TEST_F(compile_messages, name_the_source_as_the_user_finds_it) {
     const struct {
         const char *source, *shown;

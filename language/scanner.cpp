@@ -12,7 +12,7 @@ word_id gwflag = 0;
 bool word_had_capitals = false;
 int lineno = 0, word_column = 0, word_end = 0;
 int prev_lineno = 0, prev_column = 0, prev_end = 0;
-std::string gw_source;
+std::string gw_source, prev_source;
 int line_cnt = 0, word_cnt = 0;
 
 word_id endstat = spl_classes.endstat, endclause = spl_classes.endclause, special = spl_classes.special;
@@ -288,6 +288,7 @@ static word_id next_word() {
 
     const bool raw = gwflag == w_raw;
     prev_word.swap(word);
+    prev_source = gw_source;
     prev_lineno = lineno;
     prev_column = word_column;
     prev_end = word_end;

@@ -43,7 +43,8 @@ extern int word_column, word_end;  // its place in the line, from 0; `word_end` 
 extern std::string prev_word;
 extern int prev_lineno, prev_column, prev_end;
 
-extern std::string gw_source;  // the name that messages show, taken from the latest line mark
+// The name that messages show, taken from the latest line mark, and that of the word before.
+extern std::string gw_source, prev_source;
 extern int line_cnt, word_cnt;
 
 // The class bits of the language being read; spl_classes unless a program sets others.

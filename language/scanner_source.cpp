@@ -114,7 +114,7 @@ void gw_save() {
 std::vector<std::string> gw_words_ahead(bool (*ends)()) {
     const scoped_value line(gw_line);
     const scoped_value place(source.at);
-    const scoped_value name(gw_source), text(word), before(prev_word);
+    const scoped_value name(gw_source), text(word), before(prev_word), name_before(prev_source);
     const scoped_value id(wordid), flag(gwflag);
     const scoped_value desc(word_desc);
     const scoped_value number(word_num);
@@ -144,6 +144,7 @@ void gw_restore() {
     word_end = state.end;
     saved.pop_back();
     prev_word = word;
+    prev_source = gw_source;
     prev_lineno = lineno;
     prev_column = word_column;
     prev_end = word_end;
