@@ -45,6 +45,13 @@ struct line_editor {
     std::size_t untouched = old.size();  // so much of the end of `rest` is as it was
     std::vector<bool> copied{};          // which bytes of the text were taken over
     int inserting = 0;  // 0 overwrite, 1 insert, above 1 that many less one characters overwrite first
+    // As it was before the last letter was typed.
+    struct {
+        std::size_t typed = 0;  // so much of the text
+        std::string rest{};
+        std::size_t untouched = 0;
+        int inserting = 0;
+    } before{};
     typed_bytes typed{};
     std::string past_end{};       // typed when the text was full, and not corrected since
     int patience = temp_timeout;  // for each key
@@ -124,29 +131,45 @@ struct line_editor {
         return !all_in_sight_is_copied || is_full() || rest_is_blank() || take_rest();
     }
 
+    std::size_t last_character() const {
+        std::size_t last = 0;
+        for (std::size_t at = 0; at < text.size(); at += character_bytes(std::string_view(text).substr(at)))
+            last = at;
+        return last;
+    }
     void backspace() {
         past_end.clear();
         if (text.empty()) return disp_beep();
         if (inserting) inserting++;
-        std::size_t last = 0;
-        for (std::size_t at = 0; at < text.size(); at += character_bytes(std::string_view(text).substr(at)))
-            last = at;
-        text.resize(last + 1);
-        const std::size_t before = shown_form(text).size();
+        text.resize(last_character() + 1);
+        const std::size_t shown = shown_form(text).size();
         text.pop_back();
         copied.resize(text.size());
-        rest.insert(0, before - shown_form(text).size(), ' ');
+        rest.insert(0, shown - shown_form(text).size(), ' ');
+    }
+
+    // Nothing gives way to an accent of the letter before it. Only its last byte tells one from a letter.
+    void keep_behind_accent() {
+        if (last_character() >= before.typed) return;
+        rest = before.rest;
+        untouched = before.untouched;
+        inserting = before.inserting;
     }
 
     // False when the text is full.
     bool type(char character, bool is_copy = false) {
         if (!typed.fit(character, text.size(), static_cast<std::size_t>(maximum))) return false;
-        const std::size_t before = shown_form(text).size();
+        const std::size_t shown = shown_form(text).size();
         text += character;
         copied.push_back(is_copy);
-        if (inserting == 1 || continues_character(character)) return true;
+        if (continues_character(character)) {
+            keep_behind_accent();
+            return true;
+        }
+        before = {text.size() - 1, rest, untouched, inserting};
+        if (inserting == 1) return true;
         if (inserting > 1) inserting--;
-        for (std::size_t i = before; i < shown_form(text).size(); i++) drop_next();
+        for (std::size_t i = shown; i < shown_form(text).size(); i++) drop_next();
         return true;
     }
 
@@ -221,12 +244,9 @@ int line_editor::run(bool mandatory) {
 // The length of what the typed text replaces: as many characters as it has.
 static std::size_t replaced_length(std::string_view old, std::string_view typed) {
     std::size_t length = 0;
-    for (char byte : typed) {
-        if (continues_character(byte)) continue;
-        while (++length < old.size() && continues_character(old[length])) {
-        }
-    }
-    return std::min(length, old.size());
+    for (; !typed.empty() && length < old.size(); typed.remove_prefix(character_bytes(typed)))
+        length += character_bytes(old.substr(length));
+    return length;
 }
 
 cell editing_attributes() {

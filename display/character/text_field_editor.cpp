@@ -68,6 +68,7 @@ struct text_editor {
     std::vector<text_line> lines{};
     int first = 0, row = 0, col = 0;  // first visible line; the cursor in the field
     bool inserting = true;
+    std::string replaced{};  // by the letter typed last
     typed_bytes typed{};
 
     int height() const { return field->height; }
@@ -87,13 +88,19 @@ struct text_editor {
         return std::string_view(text).substr(cursor() - length, length);
     }
 
-    // The other bytes of the character that starts before this place.
+    bool starts_letter(std::size_t at) const { return !continues_character(text[at]); }
+    // The marks that combine with a letter belong to its character.
+    bool starts_character(std::size_t at) const {
+        return starts_letter(at) &&
+               columns_of_letter(first_data_letter(std::string_view(text).substr(at)).code) != 0;
+    }
+    // The rest of the character that starts before this place.
     std::size_t character_end(std::size_t at) const {
-        while (at < text.size() && continues_character(text[at])) at++;
+        while (at < text.size() && !starts_character(at)) at++;
         return at;
     }
     std::size_t character_before(std::size_t at) const {
-        while (--at > 0 && continues_character(text[at])) {
+        while (--at > 0 && !starts_character(at)) {
         }
         return at;
     }
@@ -111,7 +118,7 @@ struct text_editor {
     // On its line, and at the start of a character.
     void keep_column() {
         col = std::clamp(col, 0, length_of(line()));
-        while (col > 0 && cursor() < text.size() && continues_character(text[cursor()])) col--;
+        while (col > 0 && cursor() < text.size() && !starts_character(cursor())) col--;
     }
 
     // Puts the cursor at a place in the text. One that a wrap hides counts to the line before it.
@@ -209,10 +216,18 @@ struct text_editor {
     void type(char character) {
         std::size_t at = cursor(), size = text.size();
         insert(character);
-        bool replaces = !inserting && at + 1 < text.size() && !continues_character(character);
-        if (!replaces || text.size() == size) return;
-        text.erase(at + 1, character_end(at + 2) - at - 1);
-        go_to_offset(at + 1);
+        if (inserting || text.size() == size) return;
+        const std::size_t next = at + 1;
+        if (starts_letter(at)) {
+            replaced = next < text.size() ? text.substr(next, character_end(next + 1) - next) : "";
+            text.erase(next, replaced.size());
+        } else {
+            // Nothing gives way to an accent of the letter before it. Only its last byte tells one from a
+            // letter.
+            while (!starts_letter(at)) at--;
+            if (!starts_character(at)) text.insert(next, std::exchange(replaced, {}));
+        }
+        go_to_offset(next);
     }
 
     void delete_character() {
