@@ -186,6 +186,29 @@ static int key_map() {
     return first;
 }
 
+static int last_key;
+
+// Latin-1's letter for the last one typed with an accent that comes behind it, as some systems paste it; 0
+// for none.
+static int with_accent(int accent) {
+    struct composition {
+        int accent;
+        std::string_view letters, composed;
+    };
+    static constexpr composition compositions[] = {
+        {0x300, "AEIOUaeiou", "\xC0\xC8\xCC\xD2\xD9\xE0\xE8\xEC\xF2\xF9"},
+        {0x301, "AEIOUYaeiouy", "\xC1\xC9\xCD\xD3\xDA\xDD\xE1\xE9\xED\xF3\xFA\xFD"},
+        {0x302, "AEIOUaeiou", "\xC2\xCA\xCE\xD4\xDB\xE2\xEA\xEE\xF4\xFB"},
+        {0x303, "ANOano", "\xC3\xD1\xD5\xE3\xF1\xF5"},
+        {0x308, "AEIOUaeiouy", "\xC4\xCB\xCF\xD6\xDC\xE4\xEB\xEF\xF6\xFC\xFF"},
+        {0x30A, "Aa", "\xC5\xE5"},
+        {0x327, "Cc", "\xC7\xE7"}};
+    const auto* const known = std::ranges::find(compositions, accent, &composition::accent);
+    if (known == std::end(compositions) || last_key > 'z') return 0;
+    const std::size_t at = known->letters.find(static_cast<char>(last_key));
+    return at == std::string_view::npos ? 0 : static_cast<unsigned char>(known->composed[at]);
+}
+
 // The byte that stands for a typed UTF-8 character; 0 when Latin-1 has none.
 static int latin1_character(int lead) {
     int following = utf8_length(lead) - 1;
@@ -195,6 +218,10 @@ static int latin1_character(int lead) {
         if (byte >= 0 && (byte & 0xC0) != 0x80) held.insert(held.begin(), static_cast<char>(byte));
         if (byte < 0 || (byte & 0xC0) != 0x80) return 0;
         code = code << 6 | (byte & 0x3F);
+    }
+    if (const int letter = with_accent(code)) {  // it comes in place of the other one
+        held.insert(0, {static_cast<char>(0xC0 | letter >> 6), static_cast<char>(0x80 | (letter & 0x3F))});
+        return KEY_BACKSPACE;
     }
     return following == 1 && code >= 0xA0 && code <= 0xFF ? code : 0;
 }
@@ -207,7 +234,7 @@ static int read_key(const WINDOW* window) {
             key = latin1_character(key);
             if (!key) beep();
         }
-        if (key) return key;
+        if (key) return last_key = key;
     }
 }
 

@@ -61,6 +61,7 @@ TEST(line_editor, edits) {
         {"xy" + escape, "line -1 [old]", "old"},
         {"xy\x04", "line 2 [xy]", "xyd"},
         {"é\t", "line 1 [é]", "éld"},
+        {"u\u0308x\r", "line 2 [üx]", "üxd"},  // the accent comes by itself
     };
     for (auto& one : cases) {
         form_on_screen user;
@@ -117,7 +118,7 @@ TEST(text_editor, wraps_scrolls_and_keeps_what_was_typed) {
 
 TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
     const std::string left = "\033OD", backspace = "\x7F", erase = "\033[3~", rest = "\033[23~",
-                      copy = "\x07";
+                      copy = "\x07", insert = "\033[2~", accent = "\u0308";  // of the letter before it
     form_on_screen user({.environment = {{"UTF8_DATA", "1"}}});
     const struct {
         std::string keys, result, shown;
@@ -132,6 +133,8 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
         {"n" + copy + copy + copy + copy + "x\r", "narrow 9 [é€ßax]", "é€"},
         {"nx" + rest, "narrow 11 [x€ßab cd]", "x€ßab"},
         {"t€é" + left + left + erase + rest, "text 20 [éone two three four]", "late"},
+        {"lo" + accent + rest, "line 5 [", "ld "},
+        {"tx" + accent + backspace + insert + "o" + accent + rest, "text 20 [", "ne two"},
     };
     for (auto& one : cases) {
         user.do_and_wait(one.keys, one.result);
