@@ -19,21 +19,35 @@ static std::optional<std::string> converted(std::string text, const std::string&
     const std::unique_ptr<void, int (*)(iconv_t)> converter(iconv_open(to, from.c_str()), iconv_close);
     if (converter.get() == iconv_t(-1)) return std::nullopt;
     std::string result;
-    char* next = text.data();
-    for (std::size_t left = text.size(); left > 0;) {
+    // False where the text stops being in that code. Without a text it gives the letter that a mark may still
+    // follow.
+    const auto convert = [&](char** next, std::size_t* left) {
         char block[4096];
         char* end = block;
         std::size_t room = sizeof block;
         const bool stopped =
-            iconv(converter.get(), &next, &left, &end, &room) == std::size_t(-1) && errno != E2BIG;
+            iconv(converter.get(), next, left, &end, &room) == std::size_t(-1) && errno != E2BIG;
         result.append(block, end);
-        if (!stopped) continue;
+        return !stopped;
+    };
+    char* next = text.data();
+    for (std::size_t left = text.size(); left > 0;) {
+        if (convert(&next, &left)) continue;
         result += '?';
         const std::size_t bad = std::min(first_utf8_letter({next, left}).bytes, left);
         next += bad;
         left -= bad;
     }
+    convert(nullptr, nullptr);
     return result;
+}
+
+// The name that the converter knows: Hebrew and Arabic say behind theirs in which direction they come.
+static std::string code_of(std::string_view charset) {
+    const std::string name = lower_case(charset);
+    const bool says_direction =
+        name.starts_with("iso-8859-") && (name.ends_with("-i") || name.ends_with("-e"));
+    return says_direction ? name.substr(0, name.size() - 2) : name;
 }
 
 namespace {
@@ -78,10 +92,11 @@ static std::string encoded(std::string_view words) {
 }
 
 std::string data_from_mail(std::string_view text, std::string_view charset) {
-    if (is_ascii(text) || _multi_byte_data == 'D') return std::string(text);
+    std::string from = code_of(charset);
+    const bool has_letters = !is_ascii(text) || from.starts_with("iso-2022-");  // those are 7-bit codes
+    if (!has_letters || _multi_byte_data == 'D') return std::string(text);
     const char* const own = _multi_byte_data == 'M' ? "utf-8" : "iso-8859-1//translit";
     // Also a text that claims to be Latin-1 is UTF-8 if it can be.
-    std::string from = lower_case(charset);
     if (from.empty() || from == "us-ascii" || from == "iso-8859-1")
         from = is_utf8(text) ? "utf-8" : "iso-8859-1";
     if (std::string_view(own).starts_with(from)) return std::string(text);

@@ -90,6 +90,10 @@ TEST(charsets, letters_of_any_mail_program_become_those_of_the_data) {
         {"Köln", "iso-8859-1", "K\xf6ln", "Köln"},  // labelled wrongly
         {"K\xf6ln", "x-unknown", "K\xf6ln", "Köln"},
         {"a\xc3", "utf-8", "a?", "a\xc3"},
+        {"\xe7\xf9\xe1\xe5\xf0\xe9\xfa", "windows-1255", "???????",
+         "חשבונית"},  // a point may follow the last
+        {"\xf9\xec\xe5\xed", "iso-8859-8-I", "????", "שלום"},
+        {"\x1b$B@A5a=q\x1b(B", "ISO-2022-JP", "???", "請求書"},
     };
     for (const auto& [text, charset, latin_1, utf_8] : cases) {
         EXPECT_EQ(data_from_mail(text, charset), latin_1) << text;
