@@ -98,6 +98,24 @@ bool has_multibyte_text(const cell* line) {
     return std::any_of(line, line + curscr->cols, is_multibyte);
 }
 
+// Terminals disagree on the columns of signs and emoji, most of all of those that are made of several.
+static bool has_disputed_width(std::string_view bytes) {
+    while (!bytes.empty()) {
+        const coded_letter letter = first_utf8_letter(bytes);
+        const unsigned code = letter.code;
+        if ((code >= 0x2000 && code < 0x2E80) || (code >= 0xFE00 && code < 0xFE10) || code >= 0x1F000)
+            return true;
+        bytes.remove_prefix(letter.bytes);
+    }
+    return false;
+}
+
+// Wherever the terminal thinks that it is.
+static void place_cursor_anew() {
+    if (const char* const address = cur_term->str("cup"))
+        put_string(tparm(address, {_terminal_row, _terminal_col}).c_str());
+}
+
 void update_multibyte_line(int row, const cell* wanted, bool redraw) {
     const auto now = columns_shown(wanted);
     const auto before =
@@ -119,5 +137,6 @@ void update_multibyte_line(int row, const cell* wanted, bool redraw) {
         for (const unsigned char byte : next.bytes) _putchar(byte);
         _terminal_col += is_wide(col) ? 2 : 1;
         leave_last_column();
+        if (has_disputed_width(next.bytes)) place_cursor_anew();
     }
 }

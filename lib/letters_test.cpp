@@ -20,6 +20,8 @@ TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
         {"\u0E19\u0E38a", 8, "\u0E19\u0E38a~", "\u0E19\u0E38a     ~"},
         {"\u6771\u4EAC", 7, "\u6771\u4EAC~", "\u6771\u4EAC  ~"},  // and a wide letter two
         {"a\u6771\u4EAC", 4, "a\u6771", "a\u6771 "},
+        {"\u2705a", 5, "\u2705a~", "\u2705a ~"},                // a sign that terminals show like an emoji
+        {"\U0001F3F7a", 6, "\U0001F3F7a~", "\U0001F3F7a   ~"},  // and one that they don't
     };
     for (const auto& [text, columns, single_bytes, utf_8] : cases)
         for (const auto& [mode, expected] : {std::pair('S', single_bytes), {'M', utf_8}}) {
