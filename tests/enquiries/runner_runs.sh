@@ -246,4 +246,14 @@ for kind, name, level_at in ("O", b"items", 76), ("F", b"order-line", 42):
         file.write(bytes([0, 10]))'
 says 'select stock from items' 'You have insufficient security to access object*/1'
 says 'select amount from order-lines' "You have insufficient security to access field - 'order-line'/1"
+
+# --- a colleague gives a record another key while the rows wait to be read
+program moving << 'END'
+FIELD nr PIC 9(5)  FIELD filling PIC X(60)
+OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
+PROCEDURE main  GET many KEY IS 1 LOCK  SET nr = 90000  UPDATE many  END-PROCEDURE
+END
+echo 'select * from many order by nr' > q.enq
+zorsql -l q 2>&1 < /dev/null | { read -r _; zorspl -b moving < /dev/null; wc -l; } > left
+check 'each record comes once' "$(tr -d ' ' < left)" 2999
 exit $failed

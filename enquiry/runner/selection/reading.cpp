@@ -6,6 +6,7 @@
 
 #include "dbaccess/copy_rights.h"
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/passed_records.h"
 #include "display/process/notifications.h"
 #include "enquiry/runner/plan/planner.h"
 #include "enquiry/runner/run.h"
@@ -169,12 +170,18 @@ bool reader::read_object(std::size_t position) {
             object.cursor.pin(static_cast<int>(part), value_of(*partner), partner->form());
     object.cursor.start();
     const long before = accepted;
+    record_numbers brought;  // others may move them ahead: each record comes once
     while (!object.cursor.is_spent()) {
         if (object.cursor.read(true, head.read_lock) != 0) {
             if (iserrno != ISERR_END) data_failure("READ", object, false);
             break;
         }
+        const bool may_come_again = object.file->state == 'I' && !object.cursor.is_spent();
+        const std::uint32_t number = may_come_again ? record_number(object.file->rowid) : 0;
+        if (may_come_again && has_number(brought, number)) continue;
+        const long rows = accepted;
         if (!read_object(position + 1)) return false;
+        if (may_come_again && accepted != rows) add_number(brought, number);
     }
     if (!object.is_optional || accepted != before) return true;
     make_null(head, object);
