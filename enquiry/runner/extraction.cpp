@@ -128,7 +128,7 @@ void extract_no_rows() {
     make_xtr(visible_columns(enquiry.statement()), run.is_debug, run.extract)->finish();
 }
 
-void extract() {
+long extract() {
     def_cmp_collate = cmp_collating;
     io_reads_ahead = enquiry.statement().kind == statement_kind::select;
     open_data(place_of_result());
@@ -145,4 +145,5 @@ void extract() {
                           text_of(count == 1 ? runner_text::record : runner_text::records),
                           text_of(verb_of(enquiry.statement().kind)), text_of(runner_text::from), recs_tested,
                           text_of(runner_text::records_tested)));
+    return count;
 }

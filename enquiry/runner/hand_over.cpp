@@ -137,12 +137,13 @@ void have_generator_check() {
         {generator_path(), "-b", "-c", "-f", run.shown_name(), run.preprocessed, run.extract, "/dev/null"});
 }
 
-void start_generator_on_extract() {
+void start_generator_on_extract(long rows) {
     if (run.ask_to_screen) ask_view_or_spool();
     const bool spools = run.to == destination::spool_file && run.html == html_form::none;
     const std::string output = spools ? new_spool_file() : run.html_file;
     show_line(text_of(runner_text::spooling) + (spools ? " - " + output : "") + " ...");
-    if (!spools) run.no_pause = true;
+    // The generator shows nothing where there are no rows: then the user reads here that it is so.
+    if (!spools && (rows > 0 || run.html != html_form::none)) run.no_pause = true;
     run_generator(generator_command(output));
     if (spools && !_batched) show_line(text_of(runner_text::finished), true);
 }

@@ -72,10 +72,10 @@ class signals_noted {
 };
 
 // extraction.cpp
-void extract();          // plans and runs the statement, and shows how many records it took
+long extract();          // plans and runs the statement, and shows how many records it took: the result
 void extract_no_rows();  // only the columns of a select, for a generator to check its text against
 
 // hand_over.cpp
 bool get_confirmation();  // of a statement that changes records
-void start_generator_on_extract();
+void start_generator_on_extract(long rows);
 void have_generator_check();

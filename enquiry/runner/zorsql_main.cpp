@@ -128,9 +128,9 @@ static void run_enquiry() {
             {run.filename, run.preprocessed, run.arguments, answers, run.is_debug, run.display_name});
         end_enquiry(0);
     }
-    extract();
+    const long rows = extract();
     if (!run.cut_field.empty()) show_failure("Texts were cut to the length of '" + run.cut_field + "'");
-    if (selects && is_printed() && !run.is_filter()) start_generator_on_extract();
+    if (selects && is_printed() && !run.is_filter()) start_generator_on_extract(rows);
 }
 
 int main(int argc, char** argv) {
