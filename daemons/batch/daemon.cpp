@@ -84,12 +84,16 @@ static void leave_queues() {
     }
 }
 
-[[noreturn]] static void end_daemon(int status) {
-    if (!is_leaving) leave_queues();
-    const queue_claims claims;
+[[noreturn]] static void release_queues_and_end(int status) {
     for (int queue = 0; queue < queue_count; ++queue)
         if (lock_status(queue).daemon == getpid()) release_queue(queue);
     std::exit(status);
+}
+
+[[noreturn]] static void end_daemon(int status) {
+    if (!is_leaving) leave_queues();
+    const queue_claims claims;
+    release_queues_and_end(status);
 }
 
 static bool has_restarted_queue() {
@@ -98,6 +102,11 @@ static bool has_restarted_queue() {
         if (lock.status != queue_status::stopped && lock.daemon == getpid()) return true;
     }
     return false;
+}
+
+static void end_unless_restarted() {
+    const queue_claims claims;  // who has just asked for a restart has been told that it is done
+    if (!has_restarted_queue()) release_queues_and_end(SIGTERM);
 }
 
 static void check_queue_requests() {
@@ -316,7 +325,7 @@ void batch_daemon_loop() {
             scan_queues();
         else if (std::ranges::none_of(queue_slots,
                                       [](const batch_queue_slot& slot) { return slot.job.has_value(); }))
-            end_daemon(SIGTERM);
+            end_unless_restarted();
         wait_for_signal(seconds_between_scans);
     }
 }
