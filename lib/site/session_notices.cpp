@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -71,10 +72,18 @@ static bool ask_helper(pid_t process, const char* what) {
     return helper.wait() == 0;
 }
 
+// By somebody who hasn't written his request yet. Only that tells his process.
+static bool was_just_made(int queue) {
+    const std::optional<msqid_ds> state = state_of(queue);
+    return state && state->msg_lspid == 0 && std::time(nullptr) - state->msg_ctime <= 2;
+}
+
 bool free_line(pid_t process) {
     const bool is_helper = runs_with_raised_rights();
     const int queue = conversation_queue(process);
-    if (queue < 0 || live_caller(queue, process) != 0 || (is_helper && !takes_calls(process))) return false;
+    if (queue < 0 || live_caller(queue, process) != 0 || was_just_made(queue) ||
+        (is_helper && !takes_calls(process)))
+        return false;
     return msgctl(queue, IPC_RMID, nullptr) == 0 || (!is_helper && ask_helper(process, "LINE"));
 }
 
