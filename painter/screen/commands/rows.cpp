@@ -26,8 +26,25 @@ void shift_area(canvas_area area, int rows, int columns) {
     rearrange({}, area, rows, columns);
 }
 
+static bool is_deletable(canvas_cell object) {
+    return object && object.kind != prompt_object && object.kind != confirm_object;
+}
+
+template <class Test>
+static bool has_cell(canvas_area area, Test test) {
+    for (int row = area.top; row <= area.bottom; ++row)
+        for (int column = area.left; column <= area.right; ++column)
+            if (const canvas_cell object = cell_at(row, column); object && test(object)) return true;
+    return false;
+}
+
+// What is pushed off the screen would be out of the painter's reach, and its program refuses it. A box stays
+// where it is when one of its rows is shifted.
 void insert_columns(int count) {
     constexpr int last_shifted = 199;
+    const canvas_area edge{cursor.row, std::max(cursor.col, last_col + 1 - count), cursor.row, last_col};
+    if (has_cell(edge, [](canvas_cell object) { return object.kind != box_object; }))
+        return cmessage(screen_text::no_room);
     shift_area({cursor.row, cursor.col, cursor.row, last_shifted}, 0, count);
 }
 
@@ -38,18 +55,9 @@ void delete_columns(int count) {
 }
 
 void ins_line(int row, int count) {
+    const canvas_area foot{std::max(row, last_row + 1 - count), 0, canvas_rows - 1, last_col};
+    if (has_cell(foot, is_deletable)) return cmessage(screen_text::no_room);
     shift_area({row, 0, last_row, any_column}, count, 0);
-}
-
-static bool is_deletable(canvas_cell object) {
-    return object && object.kind != prompt_object && object.kind != confirm_object;
-}
-
-static bool is_occupied(canvas_area area) {
-    for (int row = area.top; row <= area.bottom; ++row)
-        for (int column = area.left; column <= area.right; ++column)
-            if (cell_at(row, column)) return true;
-    return false;
 }
 
 static bool confirms_removal() {
@@ -61,7 +69,7 @@ static bool confirms_removal() {
 // What others cover in these rows goes too: it would be left in the row that moves up.
 void remline(int count) {
     const canvas_area rows{cursor.row, 0, std::min(cursor.row + count - 1, last_row), last_col};
-    if (is_occupied(rows) && !confirms_removal()) return;
+    if (has_cell(rows, [](canvas_cell) { return true; }) && !confirms_removal()) return;
     std::vector<canvas_cell> doomed;
     for (const canvas_cell object : painted.in_text_order)
         if (is_deletable(object) && object.kind != box_object && rows.holds(object_position(object)))

@@ -36,7 +36,7 @@ inline void mess(std::string_view text) {
 // A box with the two buttons; when it is left by a key, that key's code.
 enum yes_or_no { yes, no };
 inline int ask_yes_no(screen_text question, yes_or_no preset) {
-    return yes_no_box(text_of(screen_text::yes_no_box), preset, text_of(question));
+    return yes_no_box(text_of(screen_text::question_title), preset, text_of(question));
 }
 
 }  // namespace painter::screen
