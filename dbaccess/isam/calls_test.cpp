@@ -581,8 +581,6 @@ TEST_F(indexed_file, gives_its_control_file_the_rights_of_the_index_file) {
     EXPECT_NE(file_identity(kept.get()), file_identity(file_descriptor(path + ".lok", O_RDONLY).get()));
     isclose(handle);
     chmod((path + ".idx").c_str(), 0660);
-    EXPECT_EQ(isopen(path, ISINOUT + ISMANULOCK), -1) << "whoever may change the index could change records";
-    chmod((path + ".dat").c_str(), 0660);
     std::filesystem::remove(path + ".lok");
     mode_t old = umask(077);
     handle = isopen(path, ISINOUT + ISMANULOCK);

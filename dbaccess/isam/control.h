@@ -213,10 +213,11 @@ bool clear_wrong_gate(const std::string& name);  // which shuts out somebody who
 int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused);
 void control_share_rights(shared_control& control, mapped_file& guarded, bool keeps_content);
 
-// He can also put another user's private records under an index file that is open to him, which gets their
-// keys and leads to them; and whoever may use the index may use the control file. So two files meet only
-// where nobody has a right to the index that he lacks for the records, and their owner can read both.
+// He can also put another user's private records under an index file of his own, which would get their keys,
+// or the other way round. Two files whose owners could not read both never meet; and an index is made anew
+// only where nobody can read it who can't read the records.
 bool parts_may_meet(mapped_file& index, mapped_file& data);
+bool index_has_no_other_readers(mapped_file& index, mapped_file& data);
 
 void control_stamp(shared_control& control);  // as a file of this boot, without an owner
 void control_format(shared_control& control);

@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <cstring>
 #include <optional>
@@ -77,6 +76,13 @@ static bool owner_may_use(const struct stat& own, int other, mode_t right) {
                              : are_allowed(grants_of(used, right), {grantee::user, own.st_uid, true});
 }
 
+bool parts_may_meet(mapped_file& index, mapped_file& data) {
+    const int first = storage_descriptor(index), second = storage_descriptor(data);
+    struct stat a, b;
+    return fstat(first, &a) == 0 && fstat(second, &b) == 0 && owner_may_use(a, second, S_IROTH) &&
+           owner_may_use(b, first, S_IROTH);
+}
+
 // Whether nobody but perhaps its owner has a right to the one file that he lacks for the other.
 static bool is_no_wider(int file, int other, mode_t right) {
     file_rights a, b;
@@ -90,16 +96,8 @@ static bool is_no_wider(int file, int other, mode_t right) {
         people, [&](const access_grant& one) { return !one.allowed || are_allowed(of_other, one); });
 }
 
-bool parts_may_meet(mapped_file& index, mapped_file& data) {
-    const int first = storage_descriptor(index), second = storage_descriptor(data);
-    file_rights a, b;
-    if (!read_rights(first, a) || !read_rights(second, b)) return false;
-    if (has_rights_of(a, b) && a.list == b.list) return true;
-    return owner_may_use(b, first, S_IROTH) &&
-           std::ranges::all_of(std::array{S_IROTH, S_IWOTH}, [&](int right) {
-               const auto use = static_cast<mode_t>(right);
-               return owner_may_use(a, second, use) && is_no_wider(first, second, use);
-           });
+bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
+    return is_no_wider(storage_descriptor(index), storage_descriptor(data), S_IROTH);
 }
 
 namespace {

@@ -159,6 +159,7 @@ int build_key_tree(isam_file& file, const index_key& key, std::uint32_t first_pa
 }
 
 int rebuild_indexes(isam_file& file) {
+    if (!index_has_no_other_readers(file.index, file.data)) return EACCES;
     if (int error = mend_head(file)) return error;
     std::uint8_t meta[meta_page::used] = {};
     storage_refresh(file.data, 0);

@@ -155,7 +155,7 @@ TEST_F(converters, end_in_time_and_with_the_program_that_waits_for_them) {
         {"env", "-C", directory, path, "xsltpage", "-Q", "-IN", "r.xml", "-XSL", "short.xsl", "-OUT", "page"},
         {.environment = environment()});
     user.wait_for("still at work on 'r.xml'");
-    run("echo go > lives");
+    run("echo go > lives; echo go > lives");  // for the stylesheet, and for the page
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
 }
 
