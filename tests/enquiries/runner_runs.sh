@@ -250,10 +250,15 @@ says 'select amount from order-lines' "You have insufficient security to access 
 # --- a colleague gives a record another key while the rows wait to be read
 program moving << 'END'
 FIELD nr PIC 9(5)  FIELD filling PIC X(60)
-OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
-PROCEDURE main  GET many KEY IS 1 LOCK  SET nr = 90000  UPDATE many  END-PROCEDURE
+OBJECT waiting TYPE ISAM FILE "waiting" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
+PROCEDURE main PARAMETERS turn PIC 9
+  IF turn = 1 OPEN waiting CREATE  SET filling = 60'x'  FOR nr = 1 TO 3000 INSERT waiting END-FOR
+  ELSE GET waiting KEY IS 1 LOCK  SET nr = 90000  UPDATE waiting END-IF
+END-PROCEDURE
 END
-echo 'select * from many order by nr' > q.enq
-zorsql -l q 2>&1 < /dev/null | { read -r _; zorspl -b moving < /dev/null; wc -l; } > left
+zorspl -b moving 1 < /dev/null
+zordict load firm moving.op6 > /dev/null
+echo 'select * from waiting order by nr' > q.enq
+zorsql -l q 2>&1 < /dev/null | { read -r _; zorspl -b moving 2 < /dev/null; wc -l; } > left
 check 'each record comes once' "$(tr -d ' ' < left)" 2999
 exit $failed
