@@ -279,6 +279,7 @@ void sel_hold_row(sel_state* select) {
 }
 
 void continue_from_record(sel_state& select) {
+    select.flags &= ~(sel_before_first | sel_past_end | sel_position_lost);
     if (select.objects.size() > 1 || select.has(sel_union | sel_grouped)) return;
     first_object(select).cursor.go_on();
     first_object(select).cursor.skip_equal(select.distinct_parts);

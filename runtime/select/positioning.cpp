@@ -143,9 +143,7 @@ void sel_reset_log(std::uint32_t link, sel_state* select) {
     isrowid = object.rowid;
     set_rowid(object, select ? first_object(*select).field_list : 0, false);
     log_rowids(*log, object.rowid, {}, scroll_append);
-    if (!select) return;
-    continue_from_record(*select);
-    select->flags &= ~(sel_before_first | sel_past_end);
+    if (select) continue_from_record(*select);
 }
 
 // --- finding a row by its values
