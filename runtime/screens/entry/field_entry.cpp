@@ -20,6 +20,7 @@
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/forms.h"
+#include "runtime/screens/steps/step_record.h"
 
 namespace {
 
@@ -250,7 +251,7 @@ walk_stop entry_walk::after_enter(bool stored) {
     object_info* const primary = primary_object(routine);
     if (stored && !(mode & mode_rec::entry) && primary && has_review(routine) &&
         keyfield(input.field(), input.get(rec::when)) != 0)
-        primary->o_flags |= ob_moved;  // the record belongs elsewhere in the list now
+        note_move_in_list(*primary);
     whens_stale = true;
     ++inputs_taken;
     if (!input.has(closed)) note_change();

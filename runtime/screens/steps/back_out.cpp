@@ -124,8 +124,9 @@ bool show_after_roll_back(op_link routine, int mode_flags) {
 
 bool go_to_copy(op_link routine, int mode_flags) {
     object_info* const object = primary_object(routine);
-    const bool has_tried = object && scr->selection && has_no_record(*object) &&
-                           has_all(mode_flags, mode_rec::duplicate | mode_rec::process);
+    const bool has_tried = object && scr->selection &&
+                           has_all(mode_flags, mode_rec::duplicate | mode_rec::process) &&
+                           (has_no_record(*object) || (scr->flags & frame_stored));
     if (!has_tried) return false;
     return_to_current_row(routine, *object, mode_flags);
     mark_current_row(routine);

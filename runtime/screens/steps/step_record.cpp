@@ -29,12 +29,17 @@ void note_shown_record(object_info& object) {
     if (step_record* const step = step_about(object)) step->own = seen_now(object);
 }
 
+void note_move_in_list(object_info& object) {
+    object.o_flags |= ob_moved;
+    if (step_record* const step = step_about(object)) step->own.place.changes |= ob_moved;
+}
+
 void note_stored_record(object_info& object, int mode_flags) {
     step_record* const step = step_about(object);
     if (!step) return;
     std::vector<std::uint8_t> before = std::move(step->own.values);
     step->own = seen_now(object);
-    if (mode_flags & mode_rec::remove) step->own.values = std::move(before);  // they tell its place
+    if (mode_flags & mode_rec::remove) object.known = step->own.values = std::move(before);  // its place
 }
 
 // The first key tells which of two records the fields hold, unless both have the same.
@@ -54,13 +59,14 @@ static bool is_nearer(const object_info& object, const std::vector<std::uint8_t>
     return balance > 0;
 }
 
-static bool is_undisturbed(const record_place& own) {
+// Behind a roll-back the way back is `return_after_roll_back`'s.
+static bool is_unused_or_undone(const record_place& own) {
     return !is_used_since(own) || own.roll_backs != own.object->roll_backs;
 }
 
 bool is_led_away(const step_record& step) {
     const record_place& own = step.own.place;
-    if (!own.object || is_undisturbed(own)) return false;
+    if (!own.object || is_unused_or_undone(own)) return false;
     const row_id read = record_place_of(*own.object).rowid;
     if (rowid_is_null(read) || read == own.rowid) return false;
     const std::vector<std::uint8_t> values = as_last_seen(*own.object);
@@ -69,27 +75,31 @@ bool is_led_away(const step_record& step) {
 
 bool return_to_own_record(const step_record& step, bool with_lock) {
     const record_place& own = step.own.place;
-    if (!own.object || is_undisturbed(own) || rowid_is_null(own.rowid)) return true;
+    if (!own.object || is_unused_or_undone(own) || rowid_is_null(own.rowid)) return true;
     // What the program itself has changed there since isn't to be compared.
     const bool is_changed = own.object->count.updates != own.used.updates;
-    return return_to(own, is_changed ? std::vector<std::uint8_t>() : step.own.values, with_lock);
+    const bool is_there =
+        return_to(own, is_changed ? std::vector<std::uint8_t>() : step.own.values, with_lock);
+    forget_reads(own);
+    return is_there;
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
 static void stay_on_own_record(const step_record& step, int mode_flags) {
     object_info& object = *step.own.place.object;
     const scoped_value<int> kept_iserrno(iserrno);
-    if (!return_to_own_record(step, false)) {
+    if (rowid_is_null(step.own.place.rowid) || !return_to_own_record(step, false)) {
         if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
-    } else if (!only_enters(mode_flags) && !rowid_is_null(step.own.place.rowid)) {
+        object.known = step.own.values;  // which tell its place to the next step
+        forget_reads(step.own.place);
+    } else if (!only_enters(mode_flags)) {
         put_into_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
     }
-    forget_reads(step.own.place);
 }
 
 bool follow_program(step_record& step, int mode_flags) {
     const record_place& own = step.own.place;
-    if (!own.object || is_undisturbed(own)) return false;
+    if (!own.object || is_unused_or_undone(own)) return false;
     object_info& object = *own.object;
     const bool is_deleted =
         object.count.deletes != own.used.deletes && has_no_record(object) && object.rowid == own.rowid;

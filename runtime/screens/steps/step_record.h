@@ -29,6 +29,8 @@ step_record* step_about(const object_info& object);
 void note_start_of_step(step_record& step, object_info& object);
 void note_stored_record(object_info& object, int mode_flags);
 void note_shown_record(object_info& object);  // that the program itself shows the current one
+// That the record belongs elsewhere in the list now, whatever the program reads beside it.
+void note_move_in_list(object_info& object);
 
 // Whether the fields hold the record that the program has read last, and not the step's own.
 bool is_led_away(const step_record& step);
