@@ -8,8 +8,11 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "lib/descriptor.h"
+#include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/site/shared_folder_files.h"
 
 constexpr int attempts = 1000;
 
@@ -28,7 +31,10 @@ std::string get_tmp_dir() {
 std::string private_tmp_dir() {
     if (private_directory_owner == getpid() && eaccess(private_directory.c_str(), W_OK) == 0)
         return private_directory;
-    std::string directory = get_tmp_dir() + "/talven.XXXXXX";
+    std::string directory = get_tmp_dir();
+    // Who may exchange this process's folder there gets, and gives it, all that lies in it.
+    if (access(directory.c_str(), F_OK) == 0 && !is_in_users_place(directory + "/.")) directory = "/tmp";
+    directory += "/talven.XXXXXX";
     if (!mkdtemp(directory.data())) return {};
     if (private_directory_owner == 0) std::atexit(remove_private_directory);
     private_directory = directory;
@@ -56,14 +62,12 @@ static int obstacle(const std::string& path) {
 }
 
 // 0, or why the file could not be made.
-static int create_file(const std::string& path) {
-    constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
-    int fd = open(path.c_str(), flags, 0600);
-    if (fd < 0 && (errno == EMFILE || errno == ENFILE) && close_a_file() == 0)
-        fd = open(path.c_str(), flags, 0600);
-    if (fd < 0) return errno;
-    close(fd);
-    return 0;
+static int create_file(const std::string& path, file_descriptor& file) {
+    constexpr int flags = O_RDWR | O_CREAT | O_EXCL;
+    file = file_descriptor(path, flags, 0600);
+    if (!file && (errno == EMFILE || errno == ENFILE) && close_a_file() == 0)
+        file = file_descriptor(path, flags, 0600);
+    return file ? 0 : errno;
 }
 
 // Gives `name` the first candidate for which `reason_against` is 0.
@@ -95,9 +99,13 @@ int get_tmp_name(std::string& name, char mode) {
 }
 
 int get_tmp_name_ext(std::string& name, const std::string& directory, std::string_view suffix, bool create) {
-    const std::string place = directory.empty() ? private_tmp_dir() : directory;
-    return take_free_name(name, place, suffix, [create](const std::string& candidate) {
-        const int reason = obstacle(candidate);
-        return !reason && create ? create_file(candidate) : reason;
-    });
+    if (create) return create_tmp_file(name, directory, suffix) ? 0 : -1;
+    return take_free_name(name, directory.empty() ? private_tmp_dir() : directory, suffix, obstacle);
+}
+
+file_descriptor create_tmp_file(std::string& name, const std::string& directory, std::string_view suffix) {
+    file_descriptor file;
+    take_free_name(name, directory.empty() ? private_tmp_dir() : directory, suffix,
+                   [&file](const std::string& candidate) { return create_file(candidate, file); });
+    return file;
 }

@@ -1,7 +1,6 @@
 // Hands a copy of the enquiry to "zorsql -bc", and picks the first error from what that prints.
 #include "enquiry/builder/program/trial_run.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -17,6 +16,7 @@
 #include "lib/descriptor.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
+#include "lib/site/shared_folder_files.h"
 #include "lib/text.h"
 
 namespace zorenq {
@@ -36,9 +36,7 @@ class enquiry_copy {
     }
 
     bool write(const std::string& directory, std::string_view text) {
-        std::string created;
-        if (get_tmp_name_ext(created, directory, enquiry_extension, true) != 0) return false;
-        file_descriptor file(path = created, O_WRONLY);
+        file_descriptor file = create_tmp_file(path, directory, enquiry_extension);
         return file && write_all(file.get(), text) && file.close();
     }
 

@@ -1,6 +1,5 @@
 #include "enquiry/runner/outputs/batch_queue.h"
 
-#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -16,6 +15,7 @@
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/site/paths.h"
+#include "lib/site/shared_folder_files.h"
 #include "lib/text.h"
 
 namespace {
@@ -125,11 +125,11 @@ static std::string write_copy(const queued_enquiry& enquiry, std::vector<std::st
     if (name.empty()) name = "/var/tmp";
     if (!name.starts_with('/')) name = current_directory() + '/' + name;
     const std::optional<std::string> source = file_contents(enquiry.preprocessed);
-    if (!source || get_tmp_name_ext(name, std::string(name), ".enq", true) != 0)
-        file_failure(runner_text::cant_create, name);
+    file_descriptor file;
+    if (source) file = create_tmp_file(name, std::string(name), ".enq");
+    if (!file) file_failure(runner_text::cant_create, name);
     const std::string text = rewrite_query(*source, enquiry.answers, arguments);
-    file_descriptor file(name, O_WRONLY | O_NOFOLLOW);
-    if (file && write_all(file.get(), text) && file.close()) return name;
+    if (write_all(file.get(), text) && file.close()) return name;
     const int error = errno;
     unlink(name.c_str());
     errno = error;
