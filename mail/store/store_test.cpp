@@ -466,6 +466,7 @@ TEST_F(mail_store, registered_mail_is_acknowledged_once) {
 TEST_F(mail_store, no_address_reaches_a_file_or_an_option) {
     put(root + "secret", "");
     fs::create_symlink(root + "secret", root + "mail/link");
+    put(root + "lib/zoruser", "link\n");
     const std::pair<const char*, const char*> cases[] = {{"../secret", ""}, {".hidden", ""}, {"link", ""},
                                                          {"bob.lok", ""},   {"-oQ", "@x"},   {"a", "@x\nb"}};
     for (const auto& [name, host] : cases)
@@ -487,7 +488,13 @@ TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
     fs::resize_file(root + "mail/bob", std::uintmax_t{1} << 40);  // whose first line never ends
     EXPECT_EQ(check_forward("bob"), "");
 
+    put(root + "mail/backup.sh", "exit 0\n");  // in a home, any file can lie beside the mailbox
+    ASSERT_TRUE(write_mail("backup.sh", "", "Subject: a\n\n", false));
+    EXPECT_TRUE(got(sendmaildir + ".got").starts_with("1 backup.sh\n"));
+    EXPECT_EQ(got(root + "mail/backup.sh"), "exit 0\n");
+
     put(root + "mail/bob", "Reply-To: carl\n");
+    put(root + "lib/zoruser", "bob\ncarl\n");
     ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));
     EXPECT_NE(got(root + "mail/carl").find("\nForwarded by bob\nDate: "), std::string::npos);
 

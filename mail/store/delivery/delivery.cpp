@@ -138,6 +138,10 @@ static bool append_to_mailbox(const std::string& user, std::string_view bytes) {
         errno = EINVAL;
         return false;
     }
+    if (!is_private && !has_mailbox(user)) {
+        errno = EACCES;
+        return false;
+    }
     const std::string path = is_private ? maildir : find_mail_dir(user);
     const mail_lock lock = create_lock(path, true);
     if (!lock) return false;
