@@ -99,8 +99,10 @@ class mailing {
 
   private:
     static bool read_list(const std::string& name, std::vector<std::string>& members) {
-        return name.find('/') == name.npos && (read_mail_list(notedir + mail_list_prefix + name, members) ||
-                                               read_mail_list(pubnotedir + mail_list_prefix + name, members));
+        return name.find('/') == name.npos &&
+               (read_mail_list(notedir + mail_list_prefix + name, members) ||
+                (may_name_public_list(name) &&
+                 read_mail_list(pubnotedir + mail_list_prefix + name, members)));
     }
 
     bool send_to_all(const std::string& list, const std::vector<std::string>& members) {

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "lib/file_contents.h"
+#include "lib/letter_case.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -97,17 +98,32 @@ bool is_user_or_login(const std::string& name) {
     return get_zor_user(name, entry) == 0 || getpwnam(name.c_str());
 }
 
-// Anybody can make a public list or entry, so none stands in for a person here.
-static bool is_impostor(const std::string& name, list_scope scope) {
-    return scope == list_scope::everybody && is_user_or_login(name);
+// Anybody can make a public list or entry, so none stands in for a person here, also not for who writes his
+// name with a capital or in full.
+static auto impostors(list_scope scope) {
+    mail_help_list users;
+    if (scope == list_scope::everybody) get_zor_users(users, false);
+    return [scope, users](const std::string& name) {
+        const std::string wanted = lower_case(name);
+        const auto is_named_so = [&](const mail_help_entry& user) {
+            return lower_case(user.name) == wanted || lower_case(user.comment) == wanted;
+        };
+        return scope == list_scope::everybody && (getpwnam(name.c_str()) || getpwnam(wanted.c_str()) ||
+                                                  std::ranges::any_of(users, is_named_so));
+    };
+}
+
+bool may_name_public_list(const std::string& name) {
+    return !impostors(list_scope::everybody)(name);
 }
 
 void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors) {
     const std::string path = mail_list_directory(scope) + address_book_file;
     std::vector<address_book_entry> book;
     if (!read_address_book(path, book)) return report(report_errors, common_text::cannot_read, path);
+    const auto is_impostor = impostors(scope);
     for (const address_book_entry& entry : book)
-        if (entry.offered && !is_impostor(entry.name, scope))
+        if (entry.offered && !is_impostor(entry.name))
             list.push_back({.name = entry.name, .host = entry.address});
 }
 
@@ -118,7 +134,7 @@ void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
         return report(report_errors, common_text::cannot_open_directory, directory);
     const mail_help_list known =
         create_mail_help(mail_help_users | mail_help_public_book | mail_help_private_book);
-    std::erase_if(names, [&](const std::string& name) { return is_impostor(name, scope); });
+    std::erase_if(names, impostors(scope));
     for (const std::string& name : names) {
         std::vector<std::string> members;
         if (!read_mail_list(directory + mail_list_prefix + name, members)) {

@@ -55,6 +55,7 @@ enum mail_help_source {
 };
 mail_help_list create_mail_help(int sources);  // sorted by name, whatever its case
 bool is_user_or_login(const std::string& name);
+bool may_name_public_list(const std::string& name);  // not so a user's, in whatever letters, or his full name
 
 // Each appends one source.
 void get_zor_users(mail_help_list& list, bool report_errors);

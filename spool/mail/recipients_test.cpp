@@ -16,6 +16,7 @@ struct recipients : installation {
         write_file("diary/Lsales", "ann\ncarl\nnobody\nbob\n");
         write_file("diary/Lee/Lempty", "");
         write_file("diary/Lann", "carl\n");
+        write_file("diary/LBob", "ann\n");  // people write names with a capital
         list = create_mail_help(mail_help_everything);
     }
 };
