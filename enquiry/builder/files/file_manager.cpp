@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/files/name_list.h"
@@ -51,6 +52,7 @@ static std::optional<std::string> description_of(const std::string& path) {
 
 static std::vector<file_entry> get_enqfile() {
     std::vector<file_entry> files;
+    bool has_told = false;  // a box for each would keep the user from his list
     for (const std::string& name : directory_names(builder.query_directory)) {
         if (name.find(enquiry_extension) == std::string::npos) continue;
         const std::string path = path_of(name);
@@ -59,7 +61,7 @@ static std::vector<file_entry> get_enqfile() {
             continue;
         if (const auto description = description_of(path))
             files.push_back({name, *description});
-        else if (errno != EACCES)  // a colleague's private one
+        else if (errno != EACCES && !std::exchange(has_told, true))  // not of a colleague's private one
             message("%s %s", text_of(error_opening_file), path.c_str());
     }
     return files;

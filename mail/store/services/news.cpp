@@ -73,15 +73,18 @@ std::string news_stamp_path() {
 
 mail_list read_the_news(bool read_all_news) {
     mail_list items;
+    int failed = 0;
     for (const news_file& file : news_files(read_all_news)) {
         std::string text;
-        if (!read_shared(file.path, text)) mail_message("Error %d opening '%s'", errno, file.path.c_str());
+        if (!read_shared(file.path, text) && failed++ == 0)  // each message waits for the user
+            mail_message("Error %d opening '%s'", errno, file.path.c_str());
         const passwd* author = getpwuid(file.author);
         mail_msg& item = items.emplace_back();
         item.time = file.time.tv_sec;
         item.separator = separator_line(author ? author->pw_name : "unknown", item.time);
         item.set_text(std::move(text));
     }
+    if (failed > 1) mail_message("%d news items can't be read", failed);
     return items;
 }
 
