@@ -6,8 +6,10 @@
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
+#include "enquiry/runner/run.h"
 #include "enquiry/runner/statement/statement_parts.h"
 #include "lib/ascii.h"
+#include "lib/open_to_others.h"
 #include "lib/scoped_value.h"
 
 select_scope* scope;
@@ -120,11 +122,13 @@ static int end_of_text() {
     return getword() == w_end ? 0 : err_msg("Unknown text after query", word);
 }
 
-// A quote in the name would end it, and the spreadsheet program on the user's workstation obey the rest.
+// A quote in the name would end it, and the spreadsheet program on the user's workstation obey the rest. One
+// with a place could lead that to a colleague's machine, and to the macros in his workbook.
 static int sheet_name() {
     constexpr std::size_t longest = 198;
     if (getword() == w_end) return 0;
-    const bool is_name = word.find('"') == std::string::npos && std::ranges::none_of(word, is_below_blank);
+    const bool is_name = word.find('"') == std::string::npos && std::ranges::none_of(word, is_below_blank) &&
+                         (word.find_first_of("/\\:") == std::string::npos || is_users_own_work(run.filename));
     if (!is_name || (wordid != w_string && !(wordid & special)))
         return err_msg("Invalid Excel sheet name", word);
     enquiry.sheet_name = word.substr(0, longest);
