@@ -203,6 +203,12 @@ std::string hold_time_text(std::time_t time) {
     return text_format("%10lu", static_cast<unsigned long>(time));
 }
 
+std::time_t read_hold_time(int file) {
+    std::string text(hold_time_text(0).size(), '\0');
+    const std::int64_t length = read_at(file, 0, {reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
+    return get_number(text.substr(0, std::max<std::int64_t>(length, 0)), true);
+}
+
 std::string batch_job_file::text() const {
     std::string lines = hold_time_text(hold_time) + '\n' + directory + '\n' + mark + "\n\n" + output + '\n' +
                         kind + '\n' + std::to_string(arguments.size()) + '\n';

@@ -82,6 +82,7 @@ struct batch_job_file {
     std::string variable(std::string_view name) const;  // of the job's environment
 };
 std::string hold_time_text(std::time_t time);  // the file's first ten bytes
+std::time_t read_hold_time(int file);
 // Nothing when not even the fourth line is there, which once held groups.
 std::optional<batch_job_file> read_job(int file);
 

@@ -181,8 +181,7 @@ static bool change_state(batch_job_name& name, job_state state) {
 static bool release_held_job(batch_job_name& name) {
     struct stat status {};
     const file_descriptor file = open_job(name, O_RDONLY, status);
-    const std::optional<batch_job_file> job = file ? read_job(file.get()) : std::nullopt;
-    return job && job->hold_time <= std::time(nullptr) && change_state(name, job_waiting);
+    return file && read_hold_time(file.get()) <= std::time(nullptr) && change_state(name, job_waiting);
 }
 
 static bool make_output(running_job& job) {

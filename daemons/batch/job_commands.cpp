@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -22,15 +23,16 @@ std::vector<found_job> sound_jobs() {
 }
 
 // Somebody else may have given a file of his the same number: the caller's own comes first.
-static std::optional<found_job> find_job(const std::string& number) {
+static std::vector<found_job> jobs_called(const std::string& number) {
     constexpr std::size_t digits = 6;
-    if (number.empty() || number.size() > digits) return std::nullopt;
-    std::optional<found_job> found;
-    for (const found_job& job : sound_jobs())
-        if (job.name.digits() == std::string(digits - number.size(), '0') + number &&
-            (!found || job.status.st_uid == getuid()))
-            found = job;
-    return found;
+    if (number.empty() || number.size() > digits) return {};
+    std::vector<found_job> found = sound_jobs();
+    std::erase_if(found, [&](const found_job& job) {
+        return job.name.digits() != std::string(digits - number.size(), '0') + number;
+    });
+    const auto own =
+        std::ranges::find(found, getuid(), [](const found_job& job) { return job.status.st_uid; });
+    return own == found.end() ? found : std::vector{*own};
 }
 
 namespace {
@@ -61,10 +63,12 @@ static bool for_each_job(job_numbers numbers, Action act) {
         const char* const number = text.c_str();
         job_result result;
         do {
-            const std::optional<found_job> job = find_job(text);
-            result = !job ? refuse("Job '%s' does not exist\n", number)
-                     : getuid() != 0 && job->status.st_uid != getuid() ? refuse_stranger(number)
-                                                                       : act(*job, number);
+            const std::vector<found_job> jobs = jobs_called(text);
+            result = jobs.empty() ? refuse("Job '%s' does not exist\n", number)
+                     : getuid() != 0 && jobs[0].status.st_uid != getuid() ? refuse_stranger(number)
+                     : jobs.size() > 1
+                         ? refuse("Several users have a job '%s': remove the wrong file\n", number)
+                         : act(jobs[0], number);
         } while (result == job_result::renamed);
         all_done &= result == job_result::done;
     }
@@ -154,25 +158,31 @@ static bool user_wants_to_kill(const char* number) {
     return false;
 }
 
+// The job's own process may have joined another group.
+static bool reaches_job(pid_t group, int signal) {
+    const bool is_there = kill(-group, signal) == 0;
+    return kill(group, signal) == 0 || is_there;
+}
+
 static bool group_ends(pid_t group, int seconds) {
     constexpr int looks_a_second = 20;
     std::fflush(stdout);
     for (int look = 0; look < seconds * looks_a_second; ++look) {
         usleep(1'000'000 / looks_a_second);
-        if (kill(-group, 0) != 0 && errno == ESRCH) return true;
+        if (!reaches_job(group, 0) && errno == ESRCH) return true;
     }
     return false;
 }
 
 static bool kill_group(pid_t group, const char* number) {
     if (group == 0) return std::printf("Don't know process group ID of job - can't kill\n"), false;
-    if (kill(-group, SIGTERM) != 0) {
+    if (!reaches_job(group, SIGTERM)) {
         std::printf("Error %d encountered sending signal to process group %d\n", errno, group);
         return false;
     }
     if (!group_ends(group, 1)) {
         std::printf("Waiting for job to terminate\n");
-        if (!group_ends(group, 31) && kill(-group, SIGKILL) == 0 && !group_ends(group, 1))
+        if (!group_ends(group, 31) && reaches_job(group, SIGKILL) && !group_ends(group, 1))
             return std::printf("Can't kill process group %d\n", group), false;
     }
     std::printf("Job '%s' terminated\n", number);
