@@ -1,5 +1,6 @@
 // Makes, opens and removes indexed files for their driver, and checks that a file is what the program takes
 // it for.
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -149,6 +150,17 @@ static int unused_handle() {
     return static_cast<int>(std::ranges::find_if(cisam_nodes, is_unused) - cisam_nodes.begin());
 }
 
+// A colleague may have put a file of his own there since the private one was made.
+static int keep_private(int handle) {
+    const auto is_users_alone = [](int file) {
+        struct stat status;
+        return fstat(file, &status) == 0 && status.st_uid == geteuid() && (status.st_mode & 077) == 0;
+    };
+    if (handle < 0 || std::ranges::all_of(isfiles(handle), is_users_alone)) return handle;
+    cisam_close_for_good(handle);
+    return io_fail(EACCES);
+}
+
 int cisam_build(const io_call& call) {
     if (call.keys.empty() || !keys_are_sound(call.keys)) return io_fail(ISERR_KEY);
     if (call.length < 1 || call.length > io_max_record) return io_fail(ISERR_ARGUMENT);
@@ -160,7 +172,7 @@ int cisam_build(const io_call& call) {
     const mode_t mode = how.is_private ? 0600 : mode_of_replaced(path + ".dat");
     if (tr_build(unused_handle(), call.length, keys, path, mode, create) != 0) return -1;
     close_left(isgone);
-    const int handle = cisam_open(call);
+    const int handle = how.is_private ? keep_private(cisam_open(call)) : cisam_open(call);
     if (handle >= 0) cisam_nodes[handle].made = tr_is_open();
     return handle;
 }

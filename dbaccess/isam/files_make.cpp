@@ -59,13 +59,21 @@ static int move_name(const std::string& from, const std::string& to) {
     return rename_rightly_named(from, to) == 0 ? 0 : errno;
 }
 
+// The data that belongs to a new index has its owner. Others' would take the place of his records.
+static int finish_data(const std::string& path) {
+    struct stat data, other;
+    if (lstat((path + new_data).c_str(), &data) != 0) return errno == ENOENT ? 0 : errno;
+    const bool has_other =
+        lstat((path + ".idx").c_str(), &other) == 0 || lstat((path + ".dat").c_str(), &other) == 0;
+    if (!has_other || other.st_uid == data.st_uid) return move_name(path + new_data, path + ".dat");
+    remove_name(path + new_data);
+    return 0;
+}
+
 // Finishes or clears away what was begun under these names.
 static int tidy_names(const std::string& path) {
     int error = look_for(path + new_index);
-    if (error == ENOENT) {
-        error = look_for(path + new_data);
-        return error == 0 ? move_name(path + new_data, path + ".dat") : error == ENOENT ? 0 : error;
-    }
+    if (error == ENOENT) return finish_data(path);
     if (error == 0) error = remove_name(path + new_data);
     if (error == 0) error = look_for(path + ".idx");
     if (error == ENOENT) error = remove_name(path + ".dat");
@@ -142,7 +150,7 @@ static int open_new(mapped_file& file, const std::string& name, const std::strin
     const bool replaces = !is_private && read_rights(old, replaced);
     const int error =
         storage_open(file, name, O_RDWR | O_CREAT | O_EXCL, replaces || is_private ? 0600 : 0666);
-    return error == 0 && replaces && !give_rights_of(replaced, file.descriptor) ? errno : error;
+    return error == 0 && replaces && !give_rights_of_replaced(replaced, file.descriptor) ? errno : error;
 }
 
 // The key descriptions must outlive a power cut: all else can be made from the records.

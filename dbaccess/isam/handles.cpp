@@ -190,6 +190,13 @@ int iserase(const std::string& path, is_witness* witness, bool unseen) {
     return result(with_descriptors([&] { return erase_file(absolute(path), witness); }));
 }
 
+std::array<int, 3> isallfiles(int handle) {
+    const isam_handle* const opened = find_handle(handle);
+    if (opened == nullptr) return {-1, -1, -1};
+    const auto [data, index] = isfiles(handle);
+    return {data, index, storage_descriptor(opened->file->control.file)};
+}
+
 int isfill(int handle) {
     isam_handle* filler = find_handle(handle);
     if (filler == nullptr) return -1;

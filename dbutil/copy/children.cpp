@@ -12,6 +12,7 @@
 #include "dbutil/copy/copy_run.h"
 #include "display/process/child_process.h"
 #include "display/process/notifications.h"
+#include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
 
@@ -29,8 +30,9 @@ static int running_children() {
     return most_children - static_cast<int>(std::ranges::count(zorcopy_pid, 0));
 }
 
+// Not in the data folder: a colleague could put a pipe or a link there until it is read.
 static std::string child_log(int slot) {
-    return text_format("zorcopy_%d_%d.tmp", getpid(), slot);
+    return private_tmp_dir() + text_format("/zorcopy_%d.tmp", slot);
 }
 
 static void show_child_zorcopy_log(int slot) {
@@ -107,7 +109,7 @@ void multi_zorcopy(const std::string& object) {
     arg_vector arguments = settings.command;
     arguments.insert(arguments.end(), {"-f", child_log(slot), object});
     errno = ENOENT;  // of a program that is not found
-    const pid_t child = fexec(arguments[0], arguments);
+    const pid_t child = private_tmp_dir().empty() ? -1 : fexec(arguments[0], arguments);
     if (child < 0) {
         const int error = errno;
         blank_line();

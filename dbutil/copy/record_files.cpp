@@ -128,36 +128,29 @@ bool record_writer::open_to_add() {
     return !may_change() ? fail(ISERR_FILE_LOCKED) : open_in_place(mode_tolerant);
 }
 
-// Perhaps under the name of its old version.
+// A new version has the records of the old one, and its rights: under the new name a colleague may have put
+// an empty file that is open to him.
 void record_writer::find_replaced() {
-    const auto look_at = [this](const object_layout& object, const std::string& path) {
-        file_rights status;
-        const std::string data = path + (object.file_type == 'I' ? ".dat" : "");
-        if (!replaced && read_rights(data, status)) replaced = status;
-    };
-    look_at(layout, target.path());
-    if (plan.is_conversion) look_at(plan.source.layout, plan.source.file);
+    const bool is_indexed = (plan.is_conversion ? plan.source.layout : layout).file_type == 'I';
+    const std::string path = plan.is_conversion ? plan.source.file : target.path();
+    file_rights status;
+    if (read_rights(path + (is_indexed ? ".dat" : ""), status)) replaced = status;
 }
 
-// An indexed file is made for its user alone: a colleague may have put one there, open to himself.
+// An indexed file is made for its user alone: a colleague may have put one there, open to himself. Its three
+// files are open: under their names others may lie by now.
 bool record_writer::take_rights() const {
     if (plain) {
         const auto give = plan.is_conversion ? give_rights_of : give_rights_of_replaced;
         return !replaced || give(*replaced, plain->descriptor()) || fail(errno);
     }
     file_rights rights;
-    struct stat own;
     if (replaced) rights = *replaced;
     if (!replaced && !read_rights(claim->descriptor(), rights)) return fail(errno);
     // The claim is closed where a folder or a text has the bare name.
     if (!replaced) rights.st_mode = mode_of_new_file();
-    for (const char* extension : {".dat", ".idx", ".lok"}) {
-        const file_descriptor file(working.path() + extension, O_RDONLY | O_NOFOLLOW);
-        if (!file || fstat(file.get(), &own) != 0) return fail(errno);
-        if (own.st_uid != geteuid()) return fail(EACCES);
-        if (!give_rights_of(rights, file.get())) return fail(errno);
-    }
-    return true;
+    return std::ranges::all_of(isallfiles(working.handle()),
+                               [&](int file) { return give_rights_of(rights, file) || fail(errno); });
 }
 
 bool record_writer::create(record_reader& source, bool is_there) {
