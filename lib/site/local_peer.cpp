@@ -1,5 +1,6 @@
 #include "lib/site/local_peer.h"
 
+#include <ifaddrs.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -7,6 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <fstream>
 #include <optional>
 #include <sstream>
@@ -34,23 +36,51 @@ namespace {
 
 struct table_ends {
     std::string own, peer;
-
-    bool share_address() const { return own.substr(0, own.find(':')) == peer.substr(0, peer.find(':')); }
+    sockaddr_storage peer_address;
 };
 
 }  // namespace
 
+static bool has_ip_address(const sockaddr* end) {
+    return end && (end->sa_family == AF_INET || end->sa_family == AF_INET6);
+}
+
 static std::optional<table_ends> ends_of(int socket) {
     sockaddr_storage own{}, peer{};
     socklen_t own_size = sizeof own, peer_size = sizeof peer;
-    const auto is_known = [](const sockaddr_storage& end) {
-        return end.ss_family == AF_INET || end.ss_family == AF_INET6;
-    };
     if (getsockname(socket, reinterpret_cast<sockaddr*>(&own), &own_size) != 0 ||
-        getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peer_size) != 0 || !is_known(own) ||
-        !is_known(peer))
+        getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peer_size) != 0 ||
+        !has_ip_address(reinterpret_cast<sockaddr*>(&own)) ||
+        !has_ip_address(reinterpret_cast<sockaddr*>(&peer)))
         return std::nullopt;
-    return table_ends{table_end(own), table_end(peer)};
+    return table_ends{table_end(own), table_end(peer), peer};
+}
+
+// The system's own name often has an address like 127.0.1.1, which no interface shows.
+static bool is_loopback(const sockaddr_storage& end) {
+    const auto& ip6 = reinterpret_cast<const sockaddr_in6&>(end);
+    return end.ss_family == AF_INET
+               ? ntohl(reinterpret_cast<const sockaddr_in&>(end).sin_addr.s_addr) >> 24 == 127
+               : IN6_IS_ADDR_V4MAPPED(&ip6.sin6_addr) && ip6.sin6_addr.s6_addr[12] == 127;
+}
+
+// Also when that can't be told.
+static bool is_on_this_host(const sockaddr_storage& end) {
+    const auto address = [](const sockaddr_storage& one) {
+        return table_end(one).substr(0, table_end(one).find(':'));
+    };
+    ifaddrs* first = nullptr;
+    if (is_loopback(end) || getifaddrs(&first) != 0) return true;
+    bool is_own = false;
+    for (const ifaddrs* one = first; one && !is_own; one = one->ifa_next) {
+        if (!has_ip_address(one->ifa_addr)) continue;
+        sockaddr_storage own{};
+        const bool is_old = one->ifa_addr->sa_family == AF_INET;
+        std::memcpy(&own, one->ifa_addr, is_old ? sizeof(sockaddr_in) : sizeof(sockaddr_in6));
+        is_own = address(own) == address(end);
+    }
+    freeifaddrs(first);
+    return is_own;
 }
 
 // The client may have left while the table was read, and somebody else have got his port.
@@ -97,9 +127,9 @@ bool local_peer::may_serve(uid_t user) const {
 bool is_rightful_server(int socket, const std::string& user) {
     const local_peer peer = find_local_peer(socket);
     if (!peer.found) {
-        // One that sends and vanishes has left the tables: on this host both ends have the same address.
+        // One of this host that sends and vanishes has left the tables, too.
         const std::optional<table_ends> ends = ends_of(socket);
-        return ends && !ends->share_address();
+        return ends && !is_on_this_host(ends->peer_address);
     }
     if (!peer.connected) return false;
     if (peer.may_serve(geteuid())) return true;
