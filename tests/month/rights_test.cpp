@@ -1325,17 +1325,17 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
                   "test -w notes.dat && cmp .zor_db ~carl/kept && stat -c %a . && grep -c 4711 notes.dat"),
         "2770\n1\n");
 
-    site().as("carl", "cat > new_prices.spl << END" +
+    site().as("carl", "mkdir ~/repair; cat > ~/repair/new_prices.spl << END" +
                           site().handbook_commands("recovery.md", "FIELD article") + "END");
     lay_links(".zor_db");
-    EXPECT_EQ(carl_types("recovery.md", "cd /srv", shows), bashrc);
+    EXPECT_EQ(carl_types("recovery.md", "cd ~/repair", shows), bashrc);
     site().as("carl", "cp --remove-destination ~/kept .zor_db");
-    site().write_file("../programs/anew", site().handbook_commands("recovery.md", "cd /srv"));
+    site().write_file("../programs/anew", site().handbook_commands("recovery.md", "cd ~/repair"));
     terminal carl = site().at_terminal("carl", "sh ../programs/anew");
     confirm_roll_back(carl);
     EXPECT_EQ(site().as("carl", "cmp .zor_db ~/kept; stat -c '%a %n' . prices.dat"),
               "2770 .\n660 prices.dat\n");
-    site().as("carl", "rm -r ~/backup-* replaced-* notes.* *prices.* ./-tx.dat; : > ../log/books");
+    site().as("carl", "rm -r ~/backup-* replaced-* notes.* prices.* ~/repair ./-tx.dat; : > ../log/books");
 }
 
 TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) {
