@@ -149,13 +149,13 @@ TEST_F(converters, end_in_time_and_with_the_program_that_waits_for_them) {
     EXPECT_EQ(run("cat seconds"), "60\n");
 
     write_file("short.xsl", stylesheet("a"));
-    stand_in("xsltproc", "read go < lives; exec /usr/bin/xsltproc \"$@\"");
+    stand_in("xsltproc", "[ -e gone ] || read go < lives; touch gone; exec /usr/bin/xsltproc \"$@\"");
     const std::string path = "PATH=" + (installation / "bin").string() + ":/usr/bin:/bin";
     terminal user(
         {"env", "-C", directory, path, "xsltpage", "-Q", "-IN", "r.xml", "-XSL", "short.xsl", "-OUT", "page"},
         {.environment = environment()});
     user.wait_for("still at work on 'r.xml'");
-    run("echo go > lives; echo go > lives");  // for the stylesheet, and for the page
+    run("echo go > lives");
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
 }
 
