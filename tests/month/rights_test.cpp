@@ -1328,7 +1328,7 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     site().as("carl", "mkdir ~/repair; cat > ~/repair/new_prices.spl << END" +
                           site().handbook_commands("recovery.md", "FIELD article") + "END");
     lay_links(".zor_db");
-    EXPECT_EQ(carl_types("recovery.md", "cd ~/repair", shows), bashrc);
+    EXPECT_HOLDS(carl_types("recovery.md", "cd ~/repair", shows), "found\n" + bashrc);
     site().as("carl", "cp --remove-destination ~/kept .zor_db");
     site().write_file("../programs/anew", site().handbook_commands("recovery.md", "cd ~/repair"));
     terminal carl = site().at_terminal("carl", "sh ../programs/anew");
