@@ -81,6 +81,17 @@ TEST_F(roll_forward, touches_only_locked_databases_that_are_wanted) {
     EXPECT_EQ(lines_after("zorroll -F", 0), "new\nnew\nold\n");
 }
 
+TEST_F(roll_forward, does_not_end_in_order_when_it_passes_over_a_folder_of_the_database) {
+    fs::create_directory(data + "/sub");
+    const auto write_line = [&] {
+        driver_file file{data + "/sub/text", 9};
+        return file.open(mode_create) | file.open_for_changes() | file.write("new");
+    };
+    ASSERT_EQ(wait_for(start_program(write_line)), 0);
+    set_locked(true);
+    EXPECT_EQ(run("zorroll -F"), 1) << output;
+}
+
 TEST_F(roll_forward, marks_no_transaction_that_it_has_undone_in_a_copy) {
     const auto die_at_work = [&] {
         ledgers files(data);
