@@ -180,6 +180,7 @@ static int fixed_release(const io_call& call) {
 static int fixed_rewrite(const io_call& call) {
     const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR), at = end - call.length;
     if (at < 0) return io_fail(ISERR_NO_CURRENT);
+    if (was_removed(call.handle)) return io_fail(ISERR_NOT_OPEN);
     std::vector<std::uint8_t> record(call.length);
     if (pread(call.handle, record.data(), record.size(), at) != call.length) return io_fail(ISERR_NO_CURRENT);
     if (call.fields.empty())

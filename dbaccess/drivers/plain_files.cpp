@@ -151,7 +151,14 @@ int plain_file_temp_name(const io_call& call, char kind) {
     return get_tmp_name(call.answer->text, kind);
 }
 
+bool was_removed(int fd) {
+    struct stat status, output;
+    return fstat(fd, &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink == 0 &&
+           !(fstat(STDOUT_FILENO, &output) == 0 && output.st_ino == status.st_ino);  // which may have no name
+}
+
 int append_alone(int fd, bool are_lines, const std::function<int()>& append) {
+    if (was_removed(fd)) return io_fail(ISERR_NOT_OPEN);
     // Whoever has the lock may be waiting for room in the log.
     const bool locked =
         io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait, tr_full_disk_wait + lock_patience) == 0;

@@ -31,6 +31,10 @@ int plain_file_temp_name(const io_call& call, char kind);
 
 std::string full_path(std::string_view path);
 
+// Somebody has removed the file since it was opened, or put another one in its place: nobody would ever read
+// what is written.
+bool was_removed(int fd);
+
 // The byte that whoever appends to a file of records or lines holds a lock on. No data reaches it.
 inline constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
 // Calls `append` while nobody else appends; -1 with 107 when another has kept the lock for longer than that

@@ -275,6 +275,19 @@ TEST_F(plain_files, writes_records_and_lines) {
     EXPECT_EQ(contents(), "ab\n\n cd\nab  \r\n");
 }
 
+TEST_F(plain_files, what_somebody_has_removed_takes_no_more_records) {
+    const int records = open(io_fix, mode_create), lines = open(io_text);
+    ASSERT_EQ(write(io_fix, records, "1111"), 0);
+    ASSERT_EQ(read(io_fix, records, mode_first), "1111");
+    std::filesystem::remove("file");
+    fill("");
+    for (const int result : {write(io_fix, records, "2222", io_op::rewrite), write(io_fix, records, "3333"),
+                             write(io_text, lines, "4444")}) {
+        EXPECT_EQ(result, -1);
+        EXPECT_EQ(iserrno, ISERR_NOT_OPEN);
+    }
+}
+
 TEST_F(plain_files, a_last_line_without_an_end_is_ended_before_the_next) {
     fill("one\ntwo");
     const int readers[] = {open(io_text, mode_read_only), open(io_text, mode_read_only),
