@@ -190,6 +190,9 @@ TEST_F(mail_store, a_filed_or_edited_message_stays_one_message) {
     ASSERT_TRUE(write_note("f", from + from + "Subject: a\nStatus: G\n\nStatus\n\fpage"));
     EXPECT_EQ(got(make_notefile("f")),
               "\f\n" + from + ">>" + from + "Subject: a\nStatus: R\n\nStatus\n \fpage\n");
+    const mailbox first = opened(folder_box("f"));
+    ASSERT_TRUE(file_message("g", first.messages.front()));
+    EXPECT_EQ(got(make_notefile("g")), got(make_notefile("f")));
     put(maildir, letter("b"));
     for (mailbox box : {opened(folder_box("f")), opened(inbox())}) {
         replace_subject(box, nth(box, 0), "Subject: c\n\n\f\n" + letter("x"));

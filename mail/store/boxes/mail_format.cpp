@@ -130,9 +130,8 @@ void append_mailbox_form(std::string& file, std::string_view separator, std::str
 }
 
 std::string folder_form(std::string_view text) {
-    const mail_line first = take_line(text);
-    std::string filed(first.starts_with('\f') ? "" : form_feed_line);
-    filed += first;
+    std::string filed(text.starts_with('\f') ? take_line(text) : form_feed_line);
+    if (is_separator_line(first_line(text))) filed += take_line(text);  // the message's own
 
     std::string rest = quote_header_separators(text);
     std::string_view header = header_of(rest);
