@@ -370,6 +370,16 @@ TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_it
     finish_public_changes();
     std::vector<std::string> members;
     EXPECT_FALSE(read_mail_list(pubnotedir + "Lendless", members));
+    // Nor do many long ones fill the disk for whoever opens the desk.
+    std::uintmax_t written = 0;
+    for (const bool noted : {true, false})
+        for (int i = 0; i < 20; i++) {
+            const std::string many = pubnotedir + "Lmany" + std::to_string(i);
+            if (noted) put(many, ""), put(many + ".lok", "1000000\n" + std::string(1000000, 'x'));
+            if (!noted) written += fs::file_size(many);
+            if (noted && i == 19) finish_public_changes();
+        }
+    EXPECT_TRUE(written > 0 && written < 5'000'000) << written;
     // The note of a change that can't be finished here stays.
     fs::create_directory(pubnotedir + "Lclosed");
     put(pubnotedir + "Lclosed.lok", "4\nbob\n");

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
@@ -257,10 +258,20 @@ mail_lock create_pub_lock(const std::string& path) {
     return std::move(taker.lock);
 }
 
+// Anybody can note changes here, long and many. What is too much for one time waits for the next, or for who
+// changes the file.
 void finish_public_changes() {
+    constexpr off_t least_cost = 1 << 16;
+    off_t left = 1 << 22;
     std::vector<std::string> names;
     read_directory(pubnotedir, names);
-    for (const std::string& name : names)
-        if (constexpr std::string_view suffix = ".lok"; name.ends_with(suffix))
-            lock_taker{pubnotedir + name.substr(0, name.size() - suffix.size())}.try_public_file();
+    for (const std::string& name : names) {
+        constexpr std::string_view suffix = ".lok";
+        struct stat note {};
+        if (!name.ends_with(suffix) || lstat((pubnotedir + name).c_str(), &note) != 0) continue;
+        const off_t cost = std::max(note.st_size, least_cost);
+        if (cost > left) continue;
+        left -= cost;
+        lock_taker{pubnotedir + name.substr(0, name.size() - suffix.size())}.try_public_file();
+    }
 }
