@@ -203,10 +203,14 @@ std::string hold_time_text(std::time_t time) {
     return text_format("%10lu", static_cast<unsigned long>(time));
 }
 
+static std::string read_start(int file, std::size_t length) {
+    std::string text(length, '\0');
+    const std::int64_t got = read_at(file, 0, {reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
+    return text.substr(0, static_cast<std::size_t>(std::max<std::int64_t>(got, 0)));
+}
+
 std::time_t read_hold_time(int file) {
-    std::string text(hold_time_text(0).size(), '\0');
-    const std::int64_t length = read_at(file, 0, {reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
-    return get_number(text.substr(0, std::max<std::int64_t>(length, 0)), true);
+    return get_number(read_start(file, hold_time_text(0).size()), true);
 }
 
 std::string batch_job_file::text() const {
@@ -223,12 +227,8 @@ std::string batch_job_file::variable(std::string_view name) const {
     return {};
 }
 
-std::optional<batch_job_file> read_job(int file) {
-    constexpr std::size_t largest = 8 << 20;  // more than any program can be started with
-    std::string text;
-    if (!read_blocks(file, [&](std::string_view block) { return text.append(block).size() <= largest; }))
-        return std::nullopt;
-    std::istringstream lines(text);
+static std::optional<batch_job_file> parse_job(std::string text) {
+    std::istringstream lines(std::move(text));
     batch_job_file job;
     std::string hold, groups, kind, count, line;
     for (std::string* const part : {&hold, &job.directory, &job.mark, &groups})
@@ -242,6 +242,18 @@ std::optional<batch_job_file> read_job(int file) {
     job.is_whole = lines && !job.arguments.empty();
     while (std::getline(lines, line)) job.environment.push_back(line);
     return job;
+}
+
+std::optional<batch_job_file> read_job_start(int file) {
+    constexpr std::size_t enough = 1 << 14;
+    return parse_job(read_start(file, enough));
+}
+
+std::optional<batch_job_file> read_job(int file) {
+    constexpr off_t largest = 8 << 20;  // more than any program can be started with
+    struct stat status {};
+    if (fstat(file, &status) != 0 || status.st_size > largest) return std::nullopt;
+    return parse_job(read_start(file, static_cast<std::size_t>(status.st_size)));
 }
 
 // --- lock and job pid files

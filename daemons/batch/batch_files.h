@@ -83,8 +83,10 @@ struct batch_job_file {
 };
 std::string hold_time_text(std::time_t time);  // the file's first ten bytes
 std::time_t read_hold_time(int file);
-// Nothing when not even the fourth line is there, which once held groups.
+// Nothing when not even the fourth line is there, which once held groups. Anybody can leave long files here:
+// the start has the mark, and what a list shows.
 std::optional<batch_job_file> read_job(int file);
+std::optional<batch_job_file> read_job_start(int file);
 
 std::string make_job_mark(
     const std::string& user);  // for this process's user; empty, with `errno`, on failure

@@ -138,6 +138,7 @@ static bool discard(const batch_job_name& name, const char* format, Arguments...
     return false;
 }
 
+constexpr char unreadable[] = "Error reading job control file '%s'\n";
 constexpr char no_job[] = "'%s' is no job of its owner's, or of an older version: queue it again\n";
 
 static bool load_job(running_job& job) {
@@ -146,16 +147,17 @@ static bool load_job(running_job& job) {
     const file_descriptor file = open_job(job.name, O_RDONLY, status);
     if (!file) return discard(job.name, "Can't open control file '%s'\n", name.c_str());
     if (status.st_uid == 0 || status.st_gid == 0) return discard(job.name, "%s", "Got UID/GID 0 batch job\n");
-    std::optional<batch_job_file> content = read_job(file.get());
-    if (!content || !content->directory.starts_with('/'))
-        return discard(job.name, "Error reading job control file '%s'\n", name.c_str());
+    const std::optional<batch_job_file> start = read_job_start(file.get());
+    if (!start || !start->directory.starts_with('/')) return discard(job.name, unreadable, name.c_str());
     const std::optional<account> owner = find_account(status.st_uid);
     user_entry registered;
-    if (!owner || !is_job_mark_of(content->mark, owner->name, status.st_uid))
+    if (!owner || !is_job_mark_of(start->mark, owner->name, status.st_uid))
         return discard(job.name, no_job, name.c_str());
     if (has_expired(*owner) || get_zor_user(owner->name, registered) != 0)
         return discard(job.name, "'%s' is a job of '%s', who may not work here any more\n", name.c_str(),
                        owner->name.c_str());
+    std::optional<batch_job_file> content = read_job(file.get());
+    if (!content) return discard(job.name, unreadable, name.c_str());
     job.content = std::move(*content);
     job.owner = status.st_uid;
     job.group = status.st_gid;

@@ -9,6 +9,7 @@
 
 #include "daemons/batch/commands.h"
 #include "lib/site/error_log.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 
 bool is_on_terminal() {
@@ -158,32 +159,41 @@ static bool user_wants_to_kill(const char* number) {
     return false;
 }
 
-// The job's own process may have joined another group.
-static bool reaches_job(pid_t group, int signal) {
-    const bool is_there = kill(-group, signal) == 0;
-    return kill(group, signal) == 0 || is_there;
-}
+namespace {
 
-static bool group_ends(pid_t group, int seconds) {
+struct job_processes {
+    pid_t group;
+    file_descriptor first;  // the job's own process, which may have joined another group
+
+    bool reach(int signal) const {
+        const bool is_there = kill(-group, signal) == 0;
+        return signal_held(first, signal) || is_there;
+    }
+    bool end_within(int seconds) const;
+};
+
+}  // namespace
+
+bool job_processes::end_within(int seconds) const {
     constexpr int looks_a_second = 20;
     std::fflush(stdout);
     for (int look = 0; look < seconds * looks_a_second; ++look) {
         usleep(1'000'000 / looks_a_second);
-        if (!reaches_job(group, 0) && errno == ESRCH) return true;
+        if (!reach(0) && errno == ESRCH) return true;
     }
     return false;
 }
 
-static bool kill_group(pid_t group, const char* number) {
-    if (group == 0) return std::printf("Don't know process group ID of job - can't kill\n"), false;
-    if (!reaches_job(group, SIGTERM)) {
-        std::printf("Error %d encountered sending signal to process group %d\n", errno, group);
+static bool end_job(const job_processes& job, const char* number) {
+    if (job.group == 0) return std::printf("Don't know process group ID of job - can't kill\n"), false;
+    if (!job.reach(SIGTERM)) {
+        std::printf("Error %d encountered sending signal to process group %d\n", errno, job.group);
         return false;
     }
-    if (!group_ends(group, 1)) {
+    if (!job.end_within(1)) {
         std::printf("Waiting for job to terminate\n");
-        if (!group_ends(group, 31) && reaches_job(group, SIGKILL) && !group_ends(group, 1))
-            return std::printf("Can't kill process group %d\n", group), false;
+        if (!job.end_within(31) && job.reach(SIGKILL) && !job.end_within(1))
+            return std::printf("Can't kill process group %d\n", job.group), false;
     }
     std::printf("Job '%s' terminated\n", number);
     return true;
@@ -191,11 +201,12 @@ static bool kill_group(pid_t group, const char* number) {
 
 static job_result kill_job(const found_job& job, const char* number) {
     if (!user_wants_to_kill(number)) return refuse("Active job '%s' not killed\n", number);
-    const pid_t group = process_of(job);
+    const pid_t process = process_of(job);
+    const job_processes running{process, hold_process(process)};
     // While the user was asked the job may have ended, and the queue have begun its next one.
-    if (access(job.name.path().c_str(), F_OK) != 0) return job_result::renamed;
+    if (access(job.name.path().c_str(), F_OK) != 0 || process_of(job) != process) return job_result::renamed;
     std::printf("Attempting to kill active job '%s'\n", number);
-    return kill_group(group, number) ? job_result::done : job_result::refused;
+    return end_job(running, number) ? job_result::done : job_result::refused;
 }
 
 bool cancel_jobs(job_numbers jobs) {

@@ -75,7 +75,8 @@ static void print_job(job_list& list, const found_job& job) {
         if (errno != ENOENT) std::printf("Can't open job file '%s'\n", job.name.text().c_str());
         return;
     }
-    const batch_job_file content = (file ? read_job(file.get()) : std::nullopt).value_or(batch_job_file{});
+    const batch_job_file content =
+        (file ? read_job_start(file.get()) : std::nullopt).value_or(batch_job_file{});
     const job_state state = job.name.state;
     const std::string time = state != job_held ? system_date_text(job.status.st_mtime)
                              : file            ? system_date_text(content.hold_time)

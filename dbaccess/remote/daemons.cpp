@@ -5,7 +5,6 @@
 #include <signal.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -22,6 +21,7 @@
 #include "dbaccess/remote/server_proof.h"
 #include "dbaccess/remote/sockets.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 
 static file_descriptor waiting_starter;
@@ -111,10 +111,10 @@ void hurry_newcomers(pid_t latest, std::size_t most) {
     static std::deque<newcomer> newcomers;
     const std::time_t now = std::time(nullptr);
     if (latest == 0) return newcomers.clear();
-    newcomers.push_back({file_descriptor(static_cast<int>(syscall(SYS_pidfd_open, latest, 0))), now});
+    newcomers.push_back({hold_process(latest), now});
     if (newcomers.size() <= most) return;
     if (now - newcomers.front().since <= static_cast<std::time_t>(login_seconds))
-        syscall(SYS_pidfd_send_signal, newcomers.front().process.get(), SIGALRM, nullptr, 0);
+        signal_held(newcomers.front().process, SIGALRM);
     newcomers.pop_front();
 }
 

@@ -4,7 +4,6 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,6 +19,7 @@
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/site/session_table.h"
 
 // For the next start only: the child keeps the rights that this program has and its user lacks.
@@ -133,7 +133,7 @@ int fexec(const std::string& program, const arg_vector& arguments, const arg_vec
 // starts on its way out may finish.
 static void end_with_program(int child) {
     if (program_is_ending()) return;
-    const file_descriptor running(static_cast<int>(syscall(SYS_pidfd_open, child, 0)));
+    const file_descriptor running = hold_process(child);
     struct pollfd end = {running.get(), POLLIN, 0};
     constexpr int pause = 200;  // milliseconds
     while (running && poll(&end, 1, pause) <= 0)

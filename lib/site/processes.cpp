@@ -2,6 +2,7 @@
 
 #include <pwd.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -20,6 +21,14 @@ static double seconds_on(clockid_t clock) {
     timespec now{};
     clock_gettime(clock, &now);
     return seconds(now);
+}
+
+file_descriptor hold_process(pid_t process) {
+    return file_descriptor(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
+}
+
+bool signal_held(const file_descriptor& process, int signal_number) {
+    return syscall(SYS_pidfd_send_signal, process.get(), signal_number, nullptr, 0) == 0;
 }
 
 bool process_predates(pid_t process, const timespec& time) {

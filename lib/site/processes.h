@@ -6,8 +6,15 @@
 #include <ctime>
 #include <string>
 
+#include "lib/descriptor.h"
+
 // The process runs, and did so already at that time, such as when the file was written. Ids come round.
 bool process_predates(pid_t process, const timespec& time);
+
+// A process that is held before it is looked at is still that one when it gets a signal: its number may be
+// another's by then. Closed when there is none.
+file_descriptor hold_process(pid_t process);
+bool signal_held(const file_descriptor& process, int signal_number);  // false with `errno` set
 
 // " (ann, pts/3, process 4711)": whom to ask, and what an operator may end. Without a session only the
 // owner's name stands there, and nothing for 0, an unknown process.

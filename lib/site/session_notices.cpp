@@ -1,7 +1,6 @@
 #include "lib/site/session_notices.h"
 
 #include <sys/msg.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +15,7 @@
 #include "lib/piped_child.h"
 #include "lib/site/conversation_queue.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/site/session_table.h"
 
 namespace fs = std::filesystem;
@@ -62,9 +62,9 @@ static bool takes_calls(pid_t process) {
 // Held from before the first look on: whoever stops this program in between could end the process and leave
 // its number to a stranger's.
 bool signal_session(pid_t process, int signal_number) {
-    const file_descriptor held(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
+    const file_descriptor held = hold_process(process);
     return held && takes_calls(process) && catches(process, signal_number) &&
-           syscall(SYS_pidfd_send_signal, held.get(), signal_number, nullptr, 0) == 0;
+           signal_held(held, signal_number);
 }
 
 static bool ask_helper(pid_t process, const char* what) {

@@ -99,7 +99,7 @@ job="$work\n$mark\n0,42,1,\ngroups\nc\n2\nid\n-G\nPATH=/usr/bin\n"
 ann sh -c "umask 077 && printf '0\n${job/groups/stolen}' > log_with_lines_of_eves"
 eve sh -c "mv log_with_lines_of_eves $batch/SA9000006 && cd $batch && ln -s ../lib/roots error.log && printf '%10d\n' $stranger > LOCK_A && mkdir LOCK_B PID_A SA9000001 &&
     cp LOCK_A PID_B && mkfifo LOCK_C SA9000002 && ln -s /etc/shadow SA9000003 && mkdir AA5$(printf %06d "$high") &&
-    printf '0\n$job' > SB1000004 && : > SA9000005 && printf '0\n../${job#/}' > SA9000007 && chmod 1600 S??00000[457]"
+    printf '0\n$job' > SB1000004 && : > SA9000005 && printf '0\n../${job#/}' > SA9000007 && printf '0\n/\nKEY_eve.0 x\n\n' > SA9000008 && truncate -s 16M SA9000008 && chmod 1600 S??00000[4578]"
 zorbatch -s > /dev/null
 check 'only root runs a daemon' "$(ann zorbatch -d; echo $?)" $'ERROR: TALVEN batch daemon must run as super user\n255'
 check 'the daemon starts' "$(zorbatch -d; echo $?)" 0
@@ -111,7 +111,8 @@ check "root's file" "$(cat "$TALVEN/lib/roots")" untouched
 check 'a foreign process' "$(kill $stranger; echo $?)" 0
 check "a folder's name in the log" "$(grep -a owned "$batch/error.log")" \
     "'KEY_?]0;owned?Queues stopped: say zorbatch -r?.0' was made by 'daemon': removed"
-check 'false jobs are logged' "$(grep -c A900000 "$batch/error.log")" 5
+check 'false jobs are logged' "$(grep -c A900000 "$batch/error.log")" 6
+check 'only the start of a false one is read' "$(grep -c "^'AA9000008' is no job of its owner's" "$batch/error.log")" 1
 ln "$batch/error.log" backup # the log goes on
 check 'a second daemon' "$(zorbatch -d 0)" $'Daemon already present for batch 0\r\nNo batch queues activated - aborting\r'
 ann zorbatch -t 0 "$held" > /dev/null
@@ -151,7 +152,7 @@ queue c echo precious > /dev/null
 await 'grep -q "stays in" "$batch/error.log"'
 kept=$(sed -n "s/.*stays in '\(.*\)'/\1/p" "$batch/error.log")
 check 'output that could not be mailed' "$(stat -c '%U %a' "$kept") $(tail -n 1 "$kept")" 'nobody 600 precious'
-check 'the log, of which a backup keeps a link' "$(grep -c A900000 "$batch/error.log")" 5
+check 'the log, of which a backup keeps a link' "$(grep -c A900000 "$batch/error.log")" 6
 rm no_mail "$kept"
 
 # --- a job that runs is cancelled from a terminal
