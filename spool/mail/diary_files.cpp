@@ -59,15 +59,14 @@ bool read_rest(int file, std::string& bytes) {
     });
 }
 
-bool read_shared(int file, std::string& bytes) {
-    constexpr off_t longest = 1 << 24;
+bool read_shared(int file, std::string& bytes, off_t longest) {
     struct stat status {};
     if (fstat(file, &status) != 0) return false;
     errno = S_ISREG(status.st_mode) ? EFBIG : EINVAL;
     return S_ISREG(status.st_mode) && status.st_size <= longest && read_rest(file, bytes);
 }
 
-bool read_shared(const std::string& path, std::string& bytes) {
+bool read_shared(const std::string& path, std::string& bytes, off_t longest) {
     const file_descriptor file = open_mail_file(path, O_RDONLY);
-    return file && read_shared(file.get(), bytes);
+    return file && read_shared(file.get(), bytes, longest);
 }

@@ -18,5 +18,5 @@ file_descriptor open_mail_file(const std::string& path, int flags, mode_t mode =
 
 bool read_rest(int file, std::string& bytes);  // appends all from where the file stands
 // These are for lists, news and notes: a file beyond all use gives EFBIG.
-bool read_shared(int file, std::string& bytes);
-bool read_shared(const std::string& path, std::string& bytes);
+bool read_shared(int file, std::string& bytes, off_t longest = 1 << 24);
+bool read_shared(const std::string& path, std::string& bytes, off_t longest = 1 << 24);

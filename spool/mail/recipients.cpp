@@ -41,8 +41,9 @@ static std::vector<std::string> filled_lines(const std::string& text) {
 }
 
 bool read_mail_list(const std::string& path, std::vector<std::string>& members) {
+    constexpr off_t longest = 1 << 20;  // some 40,000 addresses
     std::string text;
-    if (!read_shared(path, text)) return false;
+    if (!read_shared(path, text, longest)) return false;
     for (std::string& line : filled_lines(text)) members.push_back(std::move(line));
     return true;
 }
@@ -132,23 +133,26 @@ void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
     std::vector<std::string> names;
     if (!read_mail_list_names(directory, names))
         return report(report_errors, common_text::cannot_open_directory, directory);
-    const mail_help_list known =
-        create_mail_help(mail_help_users | mail_help_public_book | mail_help_private_book);
     std::erase_if(names, impostors(scope));
-    for (const std::string& name : names) {
-        std::vector<std::string> members;
-        if (!read_mail_list(directory + mail_list_prefix + name, members)) {
-            report(report_errors, common_text::cannot_read, mail_list_prefix + name);
-            continue;
-        }
+    for (const std::string& name : names)
         list.push_back(
             {.kind = scope == list_scope::own ? recipient_kind::private_list : recipient_kind::public_list,
              .name = name,
              .comment = lang_trans(common_text::list_for_users)});
-        for (const std::string& member : members)
-            if (const int index = find_mail_help(known, member); index >= 0)
-                list.back().members.push_back(known[index]);
-    }
+}
+
+void load_members(const mail_help_list& list, mail_help_entry& entry) {
+    if (entry.kind == recipient_kind::person || !entry.members.empty()) return;
+    const list_scope scope =
+        entry.kind == recipient_kind::private_list ? list_scope::own : list_scope::everybody;
+    std::vector<std::string> names;
+    if (!read_mail_list(mail_list_directory(scope) + mail_list_prefix + entry.name, names))
+        return report(true, common_text::cannot_read, mail_list_prefix + entry.name);
+    mail_help_list people = list;
+    std::erase_if(people, [](const mail_help_entry& other) { return other.kind != recipient_kind::person; });
+    for (const std::string& name : names)
+        if (const int index = find_mail_help(people, name); index >= 0)
+            entry.members.push_back(people[index]);
 }
 
 mail_help_list create_mail_help(int sources) {
@@ -198,6 +202,7 @@ int find_first_mail_help(const mail_help_list& list, std::string_view prefix) {
 
 void tag_mail_help(mail_help_list& list, mail_help_entry& entry, bool tagged) {
     entry.tagged = tagged;
+    if (tagged) load_members(list, entry);
     for (mail_help_entry& member : entry.members) {
         member.tagged = tagged;
         for (mail_help_entry& other : list)

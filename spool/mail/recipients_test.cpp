@@ -13,7 +13,7 @@ struct recipients : installation {
         write_file("lib/zoruser", "Lee:9\n\nbob:1::::::@far\nann:1:::pager\n");
         write_file("diary/.internet", "carl: carl@x.example:y\nhidden:h@x.example:N\nbob:carl@x.example:Y\n");
         write_file("diary/Lee/.internet", "dora::x!dora:Y\n");
-        write_file("diary/Lsales", "ann\ncarl\nnobody\nbob\n");
+        write_file("diary/Lsales", "");
         write_file("diary/Lee/Lempty", "");
         write_file("diary/Lann", "carl\n");
         write_file("diary/LBob", "ann\n");  // people write names with a capital
@@ -38,6 +38,11 @@ TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_addres
 }
 
 TEST_F(recipients, a_list_tags_and_untags_its_members) {
+    // Only a list that is chosen is read, and none without end: anybody can make them.
+    write_file("diary/Lsales", std::string(2 << 20, '\n') + "ann\n");
+    tag_mail_help(list, list.back(), true);
+    EXPECT_EQ(count_mail_help_marked(list), 0);
+    write_file("diary/Lsales", "ann\ncarl\nnobody\nbob\n");
     tag_mail_help(list, list.back(), true);
     EXPECT_EQ(count_mail_help_marked(list), 3);
     EXPECT_TRUE(list[1].tagged && !list[3].tagged);
