@@ -1,5 +1,6 @@
 #include <random>
 
+#include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 #include "spool/xml/sections.h"
 #include "spool/xml/stylesheets.h"
@@ -134,6 +135,18 @@ TEST_F(xml_report, sections_nest_and_name_their_values) {
           " <div style=\"DISPLAY: none\">",
           "<div style=\"color:#0000ff\">", "IMG {zoom: 0.67}"})
         EXPECT_PRED_FORMAT2(IsSubstring, wanted, stylesheet());
+}
+
+TEST_F(xml_report, values_are_named_in_any_letters) {
+    const scoped_value<char> mode(_multi_byte_data, 'M');
+    open(sf_full_xml);
+    xml_set_section(report, "/πελάτης", {});
+    line("Дом", "1");
+    line("Код", "2");
+    line("7·½", "3");
+    EXPECT_PRED_FORMAT2(
+        IsSubstring, "<πελάτης tag=\"0\">~<Дом>1</Дом>~<Код>2</Код>~<_7____>3</_7____>~</πελάτης>", body());
+    EXPECT_PRED_FORMAT2(IsSubstring, "2", html());
 }
 
 TEST_F(xml_report, section_longer_than_the_page_ends_the_program) {

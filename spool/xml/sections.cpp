@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/widgets/dialogs.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -209,7 +210,7 @@ int print_sf_xml(spool_ctx& report, const xml_value& value) {
     if (section.line_state == xml_section::line_empty) section.line_state = xml_section::line_entered;
     report.flags &= ~sf_page_fresh;
 
-    const std::string_view name = value.name.substr(0, longest_name);
+    const std::string_view name = fitting_text(value.name, longest_name);
     xml_field_lines& lines = lines_of_field(section, name);
     if (!note_line(section, lines, value)) return -1;
     const bool never_changes = value.flags & xml_literal;

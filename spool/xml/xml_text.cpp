@@ -4,6 +4,7 @@
 #include <cctype>
 #include <charconv>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "lib/letters.h"
@@ -118,14 +119,49 @@ std::string xml_comment(std::string_view text) {
     return "<!-- " + out + " -->";
 }
 
+using code_ranges = std::span<const std::pair<unsigned, unsigned>>;
+
+static bool is_in(code_ranges ranges, unsigned code) {
+    return std::ranges::any_of(ranges,
+                               [&](auto range) { return code >= range.first && code <= range.second; });
+}
+
+// Of the letters beyond ASCII those of living alphabets that stylesheets take, too: their names follow the
+// first editions of XML.
+static bool can_begin_name(unsigned code) {
+    static constexpr std::pair<unsigned, unsigned> letters[] = {
+        {'A', 'Z'},       {'_', '_'},       {'a', 'z'},       {0xC0, 0xD6},     {0xD8, 0xF6},
+        {0xF8, 0x131},    {0x134, 0x13E},   {0x141, 0x148},   {0x14A, 0x17E},   {0x386, 0x386},
+        {0x388, 0x38A},   {0x38C, 0x38C},   {0x38E, 0x3A1},   {0x3A3, 0x3CE},   {0x401, 0x40C},
+        {0x40E, 0x44F},   {0x451, 0x45C},   {0x45E, 0x481},   {0x490, 0x4C4},   {0x531, 0x556},
+        {0x561, 0x586},   {0x5D0, 0x5EA},   {0x621, 0x63A},   {0x641, 0x64A},   {0x671, 0x6B7},
+        {0x6BA, 0x6BE},   {0x6C0, 0x6CE},   {0x905, 0x939},   {0xE01, 0xE2E},   {0xE30, 0xE30},
+        {0xE32, 0xE33},   {0xE40, 0xE45},   {0x10D0, 0x10F6}, {0x1EA0, 0x1EF9}, {0x3041, 0x3094},
+        {0x30A1, 0x30FA}, {0x4E00, 0x9FA5}, {0xAC00, 0xD7A3}};
+    return is_in(letters, code);
+}
+
+static bool can_go_on_in_name(unsigned code) {
+    static constexpr std::pair<unsigned, unsigned> marks[] = {
+        {'-', '.'},     {'0', '9'},     {0x300, 0x345},   {0x93E, 0x94D},  {0xE31, 0xE31},
+        {0xE34, 0xE3A}, {0xE46, 0xE4E}, {0x3005, 0x3005}, {0x30FC, 0x30FE}};
+    return can_begin_name(code) || is_in(marks, code);
+}
+
+// Letters of Latin-1 have always been '_', and stylesheets know them so.
 std::string xml_name(std::string_view text) {
-    const auto can_begin = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-    };
-    std::string name(text);
-    for (char& c : name)
-        if (!can_begin(c) && !(c >= '0' && c <= '9') && c != '-' && c != '.') c = '_';
-    return name.empty() || !can_begin(name[0]) ? '_' + name : name;
+    std::string name;
+    if (text.empty() || !can_begin_name(first_data_letter(text).code)) name = '_';
+    while (!text.empty()) {
+        const coded_letter letter = first_data_letter(text);
+        const bool is_latin_1 = letter.bytes == 1 && letter.code >= 0x80;
+        if (can_go_on_in_name(letter.code) && !is_latin_1)
+            name += text.substr(0, letter.bytes);
+        else
+            name.append(letter.bytes, '_');
+        text.remove_prefix(letter.bytes);
+    }
+    return name;
 }
 
 std::string url_path(std::string_view path) {
