@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "lib/character_columns.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/number_tables.h"
@@ -104,7 +105,7 @@ static void format_picture(int at, int) {
     const compiled_picture& picture = compile_picture(strip_trail(text_to_nul(at + 1, longest_picture)));
     const bool is_text = is_text_entry(at), for_text = !is_numeric(picture.form.desc);
     if (!picture.valid || is_text != for_text) return give_text(at, "?");
-    if (is_text) return give_text(at, text_at(at).substr(0, picture.form.desc));
+    if (is_text) return give_text(at, fitting_text(text_at(at), picture.form.desc));
     give_copy(at, fmt_numed_ex(stack[at].number, picture.form.desc, picture.form.edit_mask, st_type[at]));
 }
 

@@ -7,6 +7,7 @@
 #include "compiler/screens/display_clauses.h"
 #include "compiler/statements/key_clauses.h"
 #include "display/keys.h"
+#include "lib/letters.h"
 
 using rec = accept_rec;
 using look = display_item_rec;
@@ -111,7 +112,10 @@ static char fill_character() {
         case kw_space: return ' ';
         case kw_zero: return '0';
         case w_string:
-            if (word.size() > 1) warn_msg("Can only fill with a single character", word);
+            if (whole_characters(word, 1).empty() && !word.empty())  // the program stores one byte
+                err_msg("Can only fill with a character of ASCII", word);
+            else if (word.size() > 1)
+                warn_msg("Can only fill with a single character", word);
             return word.empty() ? ' ' : word[0];
         default: missing_fault(ce_alpha_literal_expected); return 0;
     }

@@ -4,6 +4,8 @@
 #include <ranges>
 
 #include "language/accept_clauses.h"
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "tests/support/statement_test_source.h"
 
 using rec = accept_rec;
@@ -75,6 +77,12 @@ TEST(accept, stores_its_record_as_far_as_it_is_used) {
                   test.record)
             << test.statement;
     }
+}
+
+TEST(accept, fills_with_whole_letters) {
+    const scoped_value<char> mode(_multi_byte_data, 'M');
+    EXPECT_NE(messages_of(program("ACCEPT txt @ 1,1 FILL \"·\"")).find("a character of ASCII"),
+              std::string::npos);
 }
 
 TEST(accept, reports_faulty_statements) {

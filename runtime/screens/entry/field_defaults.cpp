@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "display/display.h"
+#include "lib/character_columns.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -25,6 +26,7 @@ void put_fill(const accept_desc& input, std::string& text) {
     char fill = static_cast<char>(input.get(accept_rec::fill));
     if (input.has(accept_rec::fill_left) && text.size() < length) text.insert(0, length - text.size(), fill);
     if (fill == '~' && _high_char > ' ') fill = static_cast<char>(_high_char);
+    text.resize(fitting_text(text, length).size());
     text.resize(length, fill);
 }
 
