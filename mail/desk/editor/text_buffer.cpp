@@ -106,7 +106,23 @@ bool text_buffer::put(column_letter letter, bool continues_word) {
     return had_room;
 }
 
+// A mark that combines with the letter before the cursor shares its column.
+bool text_buffer::join_mark(std::string_view mark) {
+    if (columns_of_letter(first_data_letter(mark).code) > 0 || (col == 0 && row == 0)) return false;
+    std::u32string& text = lines[col > 0 ? row : row - 1].text;
+    int at = col > 0 ? col - 1 : last_column;
+    if (text[at] == no_bytes) at--;
+    std::string joined;
+    append_letter(joined, text[at]);
+    const std::u32string letters = letters_of(joined.append(mark));
+    const bool is_wide = letters.size() == 2 && letters[1] == no_bytes;
+    if (letters.size() != 1 && !is_wide) return false;  // a column holds four bytes
+    text[at] = letters[0];
+    return true;
+}
+
 bool text_buffer::type(std::string_view letter, bool continues_word) {
+    if (join_mark(letter)) return true;
     const std::u32string columns = letters_of(letter);
     if (columns.size() > 1 && col == last_column) go_on_below();
     bool had_room = true;

@@ -45,6 +45,7 @@ class text_buffer {
     int size() const { return static_cast<int>(lines.size()); }
 
   private:
+    bool join_mark(std::string_view mark);
     bool put(column_letter letter, bool continues_word);
     void go_on_below();
     void leave_second_column();

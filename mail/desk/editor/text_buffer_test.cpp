@@ -74,6 +74,8 @@ TEST(text_buffer, counts_columns_where_the_data_is_utf8) {
         {"日本<<~x", "x 本|"},
         {"ab日<<~本", "a本|"},
         {"日\nab<^x", "x日|ab|"},
+        {"Gru\u0308n<<Z", "GrZu\u0308n|"},
+        {"Gru\u0308\bn", "Grn|"},
     };
     for (const auto& [keys, text] : cases) {
         text_buffer buffer;
