@@ -8,6 +8,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "display/process/child_process.h"
+#include "lib/letters.h"
 #include "lib/site/mail_in_hand.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
@@ -85,7 +86,10 @@ int mail_at_end() {
     if (reading.next_line) return 0;
     std::array<char, 300> line;
     if (reading.file && std::fgets(line.data(), line.size(), reading.file.get())) {
-        reading.next_line = strip_trail(std::string_view(line.data()));
+        const std::string_view text = line.data(), whole = whole_characters(text, text.size());
+        const bool is_cut = !whole.empty() && whole.size() < text.size();  // a long line, within a letter
+        if (is_cut) std::fseek(reading.file.get(), std::ssize(whole) - std::ssize(text), SEEK_CUR);
+        reading.next_line = strip_trail(is_cut ? whole : text);
         return 0;
     }
     if (reading.file) close_message();

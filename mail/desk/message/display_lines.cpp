@@ -11,6 +11,7 @@
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
+#include "mail/store/message/readable.h"
 #include "mail/store/session.h"
 #include "spool/spool.h"
 
@@ -173,8 +174,7 @@ class line_builder {
             const std::string_view field = whole_field(header);
             header.remove_prefix(field.size());
             if (!keepheader(field)) continue;
-            const bool has_words = field.find("=?") != field.npos;  // which may go on behind a fold
-            add_to_lines(has_words ? decode_mail_words(unfold_mail_field(field)) : data_from_mail(field));
+            add_to_lines(readable_field(field));
         }
     }
 
@@ -195,7 +195,7 @@ class line_builder {
     void record(const mime_part& part, const mime_content& content) {
         const bool is_letter =
             shown.attachments.empty() && content.type == mime_text && content.subtype == text_plain;
-        found_attachment& found = add_to_attachments(part.whole, part.body, content.parameter("name"));
+        found_attachment& found = add_to_attachments(part.whole, part.body, content.file_name());
         if (is_letter) found.extract = found.remove = false;
         found.type = content.type;
         found.subtype = content.subtype;
@@ -208,7 +208,7 @@ class line_builder {
     void add_markers(const std::string& heading, const mime_content& content,
                      bool blank_before_name = false) {
         add_desc_to_lines(heading, true);
-        add_desc_to_lines(content.parameter("name"), blank_before_name);
+        add_desc_to_lines(content.file_name(), blank_before_name);
         add_desc_to_lines(content.description, false);
     }
 
@@ -232,13 +232,8 @@ class line_builder {
         if (encoding == mime_extension) {
             add_desc_to_lines("Unknown encoding method", true);
             if (part.depth > 0) decoded = text;
-        } else if (encoding == encoding_quoted) {
-            decoded = decode_quoted_printable(text);
-        } else if (encoding == encoding_base64) {
-            decoded = decode_base64_lines(text);
-            std::erase(decoded, '\r');
         } else if (encoding != mime_unknown) {
-            decoded = text;
+            decoded = decoded_text(text, encoding);
         }
         end_last_line(decoded);
         add_to_lines(data_from_mail(decoded, charset));

@@ -16,6 +16,7 @@
 #include "mail/store/boxes/mail_lock.h"
 #include "mail/store/boxes/mailbox.h"
 #include "mail/store/message/header_fields.h"
+#include "mail/store/message/readable.h"
 #include "mail/store/session.h"
 
 static bool is_wanted(const mail_msg& message, const std::optional<std::string>& subject) {
@@ -29,8 +30,7 @@ static bool replace_note(const std::string& path, std::string_view text) {
     return note && write_all(note.get(), text);
 }
 
-static bool write_message(const std::string& path, const mail_msg& message) {
-    std::string text(message.text());
+static bool write_message(const std::string& path, const mail_msg& message, std::string text) {
     free_mail_field(text, get_mail_field(text, "status", arpa_status));
     if (write_named_output(path, message.separator + text)) return true;
     debug_log("Unable to open the '%s' file\n", path.c_str());
@@ -74,7 +74,7 @@ static std::optional<bool> file_first_unread(mailbox box, const std::string& pat
     if (!found) return std::nullopt;
     const mail_msg taken = *found;
     found->flags |= mail_deleted;
-    if (!write_message(path, taken) || !rewrite_mail(box, &lock)) return false;
+    if (!write_message(path, taken, std::string(taken.text())) || !rewrite_mail(box, &lock)) return false;
     lock.release();
     debug_log("mail re-written\n");
     acknowledge_if_registered(taken);
@@ -132,7 +132,7 @@ bool do_next_for_program(const std::string& note, const std::string& path) {
     const mail_msg* next = nullptr;
     for (auto inbox = inboxes.rbegin(); inbox != inboxes.rend() && !next && !path.empty(); ++inbox)
         next = find_wanted(inbox->box, std::nullopt, in_hand);
-    const bool is_read = next && write_message(path, *next);
+    const bool is_read = next && write_message(path, *next, readable_message(next->text()));
     const std::string now(is_read ? identity_of(*next) : "");
     if (with_earlier && !rewrite_mail(with_earlier->box, &with_earlier->lock)) return false;
     if (!replace_note(note, now)) return false;

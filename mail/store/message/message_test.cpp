@@ -9,6 +9,7 @@
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mime.h"
+#include "mail/store/message/readable.h"
 
 TEST(header_fields, only_a_dated_from_line_is_a_separator) {
     const std::pair<const char*, bool> cases[] = {
@@ -52,6 +53,36 @@ TEST(mime, parameters_are_read_from_the_unfolded_field) {
               std::tuple(mime_image, image_jpeg, encoding_base64, "a cat"));
     EXPECT_EQ(content.parameter("name"), "a; b.jpg");
     EXPECT_EQ(content.parameter("boundary"), "b=1");
+}
+
+TEST(mime, a_file_is_named_in_either_field_and_in_any_letters) {
+    const scoped_value<char> mode(_multi_byte_data, 'M');
+    const std::pair<std::string, std::string> cases[] = {
+        {"Content-Type: a/b; name=x.pdf\nContent-Disposition: attachment; filename=y.pdf\n", "x.pdf"},
+        {"Content-Disposition: attachment; filename=\"=?utf-8?q?=C3=B6?=.pdf\"\n", "ö.pdf"},
+        {"Content-Disposition: attachment; filename*=UTF-8''%CE%A4%CE%B9%CE%BC%CE%AE.pdf\n", "Τιμή.pdf"},
+        {"Content-Disposition: attachment;\n filename*0*=iso-8859-7'el'%D4%E9;\n filename*1*=%EC%DE;\n"
+         " filename*2=\".pdf\"\n",
+         "Τιμή.pdf"},
+        {"Content-Disposition: inline\n", ""},
+    };
+    for (const auto& [header, name] : cases) EXPECT_EQ(read_mime_content(header).file_name(), name) << header;
+}
+
+TEST(mime, a_program_reads_texts_and_not_their_codes) {
+    const scoped_value<char> mode(_multi_byte_data, 'M');
+    const std::string version = "Mime-Version: 1.0\n",
+                      type = "Content-Type: text/plain; charset=windows-1255\n",
+                      coded = type + "Content-Transfer-Encoding: base64\n\n+ezl7Q==\n",
+                      file = "--b\nContent-Type: a/b\nContent-Transfer-Encoding: base64\n\nT05F\n--b--\n",
+                      parts = "Content-Type: multipart/mixed; boundary=b\n\n";
+    const std::pair<std::string, std::string> cases[] = {
+        {"Subject: =?koi8-r?q?=FA=C1=CB=C1=DA?= 7\n" + version + coded,
+         "Subject: Заказ 7\n" + version + type + "\nשלום\n"},
+        {version + parts + "--b\n" + coded + file, version + parts + "--b\n" + type + "\nשלום\n" + file},
+        {"Subject: a\n\nK\xf6ln\n", "Subject: a\n\nKöln\n"},
+    };
+    for (const auto& [stored, read] : cases) EXPECT_EQ(readable_message(stored), read) << stored;
 }
 
 TEST(mime, fields_take_the_place_of_old_ones_and_a_name_adds_none) {

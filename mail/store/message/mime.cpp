@@ -12,6 +12,7 @@
 #include "lib/letters.h"
 #include "lib/text.h"
 #include "mail/store/message/charsets.h"
+#include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 
@@ -143,8 +144,44 @@ std::string arpa_mime_content_desc_line(std::string_view field) {
     return std::string(take_until(value, "\""));
 }
 
+// "NAME*=utf-8''K%C3%B6ln", also in pieces: "NAME*0*=utf-8''K%C3", "NAME*1*=%B6ln", "NAME*2=.txt".
+static std::string parameter_with_code(std::string_view parameters, const std::string& name) {
+    std::string charset, bytes;
+    const auto take = [&](const std::string& piece) {
+        std::optional<std::string> value = arpa_mime_ctype_parm_line(parameters, piece + '*');
+        if (!value) {
+            value = arpa_mime_ctype_parm_line(parameters, piece);
+            return value && !bytes.append(*value).empty();
+        }
+        std::string_view text = *value;
+        if (bytes.empty() && std::ranges::count(text, '\'') >= 2) {
+            charset = take_until(text, "'");
+            text.remove_prefix(text.find('\'', 1) + 1);
+        }
+        std::string escaped(text);
+        std::ranges::replace(escaped, '%', '=');
+        return !bytes.append(decode_quoted_printable(escaped)).empty();
+    };
+    constexpr int most_pieces = 100;
+    if (!take(name))
+        for (int piece = 0; piece < most_pieces && take(name + '*' + std::to_string(piece));) piece++;
+    std::string letters = data_from_mail(bytes, charset);
+    std::ranges::replace_if(letters, is_control, ' ');
+    return letters;
+}
+
+static std::string parameter_in(std::string_view parameters, std::string_view name) {
+    const std::optional<std::string> plain = arpa_mime_ctype_parm_line(parameters, name);
+    return plain ? decode_mail_words(*plain) : parameter_with_code(parameters, std::string(name));
+}
+
 std::string mime_content::parameter(std::string_view name) const {
-    return decode_mail_words(arpa_mime_ctype_parm_line(parameters, name).value_or(""));
+    return parameter_in(parameters, name);
+}
+
+std::string mime_content::file_name() const {
+    const std::string name = parameter("name");
+    return name.empty() ? parameter_in(disposition, "filename") : name;
 }
 
 mime_content read_mime_content(std::string_view text, mime_content defaults) {
@@ -155,6 +192,7 @@ mime_content read_mime_content(std::string_view text, mime_content defaults) {
         arpa_mime_ctype_line(get_unfolded_field(text, "content-type", arpa_mime_ctype));
     arpa_mime_ctype_code(names, content.type, content.subtype);
     if (!names.type.empty()) content.parameters = names.parameters;
+    content.disposition = get_unfolded_field(text, "content-disposition", arpa_any);
     const std::string encoding = get_unfolded_field(text, "content-transfer-encoding", arpa_any);
     if (!encoding.empty()) content.encoding = arpa_mime_ct_encoding_code(encoding);
     return content;

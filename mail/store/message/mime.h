@@ -62,8 +62,10 @@ std::string arpa_mime_content_desc_line(std::string_view field);
 struct mime_content {
     int type = mime_text, subtype = text_plain, encoding = encoding_7bit;
     std::string parameters, description;
+    std::string disposition;  // the whole field
 
     std::string parameter(std::string_view name) const;  // empty when there is none
+    std::string file_name() const;                       // in either field
 };
 mime_content read_mime_content(std::string_view text, mime_content defaults = {});
 bool is_mime_message(std::string_view text);  // it names a version that this program knows
