@@ -140,7 +140,15 @@ TEST(news, items_are_entered_read_seen_and_deleted) {
     mail_desk ann(site, "ann");
     ann.type("xn");
     ann.answer("Stocktaking", "e");
-    ann.answer("Press Home/Cancel to send.", "At five" + up + right + " Party" + cancel);
+    ann.answer("Press Home/Cancel to send.", cancel);  // nothing is written, and nothing posted
+    ann.wait_until_gone("Press Home/Cancel to send.");
+    ann.type("e");
+    ann.answer("Press Home/Cancel to send.", "Secret draft" + cancel);
+    ann.answer("Send Cancel Edit", "c");
+    ann.answer("Are you sure you want to cancel the current mail ?", "y\r");
+    ann.answer("Read Enter Print Old", "e");
+    ann.answer("Press Home/Cancel to send.", "Party\rAt five" + cancel);
+    ann.answer("Send Cancel Edit", "s");
     ann.answer("ann      Party", up + "r");
     ann.answer("shelf 1", "x");
     ann.answer("shelf 20", "x");

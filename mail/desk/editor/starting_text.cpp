@@ -157,7 +157,6 @@ void place_cursor(text_buffer& buffer, edit_kind kind) {
     buffer.insert_mode = true;
     if (kind == edit_kind::new_note || kind == edit_kind::new_message || kind == edit_kind::again)
         return place_after_subject(buffer);
-    if (kind == edit_kind::news) return buffer.down();
     const auto gap = std::ranges::find_if(buffer.lines, &mail_screen_line::is_gap);
     if (gap == buffer.lines.end()) return;
     buffer.row = static_cast<int>(gap - buffer.lines.begin());

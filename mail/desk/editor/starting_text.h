@@ -7,7 +7,7 @@
 #include "mail/desk/editor/text_buffer.h"
 #include "mail/store/message/message.h"
 
-enum class edit_kind { news, new_note, new_message, reply, forward, again, note };
+enum class edit_kind { new_note, new_message, reply, forward, again, note };
 enum class quoting { nothing, body, header_and_body };
 
 text_buffer subject_only();

@@ -24,7 +24,22 @@ static bool is_sentence(mail_line line) {
     return is_field_line(line) && !keepheader(line) && line.find('-') > line.find(':');
 }
 
+// What was typed in front of the editor's label, also in lines of its own, goes below the subject.
+static std::string with_subject_first(std::string text) {
+    constexpr std::string_view label = "Subject:";
+    const std::size_t start = text.find(label);
+    if (text.starts_with('\n') || start == 0 || start > text.find("\n\n") || start == text.npos ||
+        text[start - 1] == '>')
+        return text;
+    const std::size_t end = std::min(text.find('\n', start), text.size() - 1) + 1;
+    std::string subject = text.substr(start, end - start);
+    std::string before(strip_trail(std::string_view(text).substr(0, start)));
+    end_last_line(before);
+    return subject + before + text.substr(end);
+}
+
 std::string with_header_end(std::string text) {
+    text = with_subject_first(std::move(text));
     std::string_view rest = text;
     if (is_field_line(first_line(rest))) {
         take_line(rest);

@@ -14,6 +14,9 @@ TEST(outgoing_text, header_and_body_are_set_apart) {
         {"Subject: a\nX-Job: 7\nComments: none\n", "Subject: a\nX-Job: 7\n\nComments: none\n"},
         {"Subject: a\n\nStatus: Good\n", "Subject: a\n\n Status: Good\n"},
         {"no subject\n", "\nno subject\n"},
+        {"Please hurry. Subject: a\nbody\n", "Subject: a\n\nPlease hurry.\nbody\n"},
+        {"Dear Bob,\nSubject: a\n\nbody\n", "Subject: a\n\nDear Bob,\n\nbody\n"},
+        {"no subject\n>Subject: a\n", "\nno subject\n>Subject: a\n"},
         {"Subject: a\n\nFrom me\nFrom bob Mon Mar  1 09:00:00 2021\n",
          "Subject: a\n\nFrom me\n>From bob Mon Mar  1 09:00:00 2021\n"},
     };

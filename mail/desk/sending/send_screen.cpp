@@ -120,6 +120,11 @@ static bool confirm_cancel(WINDOW* window) {
     return must_backout != 0;  // nobody is there to answer
 }
 
+static bool only_moves(int key) {
+    return key == key_up || key == key_down || key == key_mouse_pressed || key == key_mouse_released ||
+           key == key_mouse_click;
+}
+
 static bool run_send_menu(WINDOW* window, draft& mail) {
     for (;;) {
         clr_mail(window, menu_row, menu_row);
@@ -132,13 +137,8 @@ static bool run_send_menu(WINDOW* window, draft& mail) {
             case copy_to_folder: copy_draft(mail); break;
             case edit_again: enter_mail(window, mail.buffer, edit_kind::again); break;
             case attach: attach_mime_maint(mail.files, mail.encoding); break;
-            case key_up:
-            case key_down:
-            case key_mouse_pressed:
-            case key_mouse_released:
-            case key_mouse_click: break;
             default:
-                if (confirm_cancel(window)) return false;
+                if (!only_moves(choice) && confirm_cancel(window)) return false;
         }
     }
 }
@@ -213,13 +213,40 @@ static bool write_and_store(text_buffer buffer, edit_kind kind,
     return store(text_of(buffer));
 }
 
+static bool is_written(const std::string& text) {
+    return !trimmed(text).empty() && trimmed(text) != trimmed(text_of(subject_only()));
+}
+
+// False when the user cancels, or has written nothing.
+static bool write_and_post() {
+    enum { post, cancel_news, edit_news };
+    static menu_option menu[] = {{menu_row, 1, "Send", "Send the news item to everybody"},
+                                 {menu_row, 6, "Cancel", "Cancel the current edit session"},
+                                 {menu_row, 13, "Edit", "Edit the news item"}};
+    const popup_window screen(no_border, full_screen);
+    if (!screen.get()) return false;
+    display_heading(screen.get());
+    text_buffer buffer = subject_only();
+    enter_mail(screen.get(), buffer, edit_kind::new_note);
+    while (is_written(text_of(buffer))) {
+        clr_mail(screen.get(), menu_row, menu_row);
+        const int choice = wget_mode(screen.get(), menu, post, true);
+        if (choice == edit_news)
+            enter_mail(screen.get(), buffer, edit_kind::again);
+        else if (choice == post ? write_news(with_header_end(text_of(buffer)))
+                                : !only_moves(choice) && confirm_cancel(screen.get()))
+            return choice == post;
+    }
+    return false;
+}
+
 void enter_news() {
-    if (write_and_store(subject_only(), edit_kind::news, write_news)) info_str("News entered");
+    if (write_and_post()) info_str("News entered");
 }
 
 bool enter_note(const std::string& folder) {
     return write_and_store(subject_only(), edit_kind::new_note, [&](const std::string& text) {
-        return write_note(folder, own_separator() + with_header_end(text));
+        return is_written(text) && write_note(folder, own_separator() + with_header_end(text));
     });
 }
 
