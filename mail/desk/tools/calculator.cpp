@@ -1,7 +1,9 @@
 // The desk calculator and its keypad.
 #include "mail/desk/tools/calculator.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <limits>
 #include <string_view>
 
 #include "lib/text.h"
@@ -19,11 +21,15 @@ static bool is_op(char key) {
     return std::string_view("*+-/=").find(key) != std::string_view::npos;
 }
 
-static std::string number_text(double value) {
-    std::string text = text_format("%.8f", value);
+static std::string number_text(long double value) {
+    constexpr int most_decimals = 8;
+    std::string text = text_format("%.*Lf", most_decimals, value);
     const std::size_t point = text.find('.');
     // Cut to the display, it would read as a far smaller number.
-    if (point > calculator::display_width) return text_format("%.12e", value);
+    if (point > calculator::display_width) return text_format("%.12Le", value);
+    // Further digits than the value is good for would show cents as 55999999.
+    const int good = std::numeric_limits<long double>::digits10 - static_cast<int>(point);
+    if (good < most_decimals) text = text_format("%.*Lf", std::max(good, 1), value);
     text.resize(text.find_last_not_of('0') + 1);
     if (text.size() == point + 1) text.pop_back();
     return text == "-0" ? "0" : text;
@@ -37,7 +43,7 @@ void calculator::enter(char key) {
 }
 
 void calculator::apply_pending() {
-    const double value = std::atof(entry.c_str());
+    const long double value = std::strtold(entry.c_str(), nullptr);
     switch (pending) {
         case '+': accumulator += value; break;
         case '-': accumulator -= value; break;

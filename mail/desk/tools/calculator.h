@@ -15,7 +15,7 @@ class calculator {
     void enter(char key);
     void apply_pending();
 
-    double accumulator = 0;
+    long double accumulator = 0;  // a double would show the cents of larger amounts a little off
     std::string entry, shown;
     char pending = '=';
     bool new_entry = true;
