@@ -234,7 +234,7 @@ void field_form::back_field_val() {
     if (category.list_options) {
         field->suppress = is_yes(suppress);
         if (is_yes(unique) != (field->unique != 0)) field->unique = is_yes(unique) ? next_unique() : 0;
-        if (!title.empty()) field->titles = title_segments(title);
+        field->titles = title_segments(title);
         field->picture = trimmed(picture);
         field->display_type = stored_type(display_type);
     }

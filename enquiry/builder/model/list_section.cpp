@@ -172,6 +172,7 @@ static bool dofield() {
     enq_field* const field = expect(kw_title) ? field_behind(kw_of) : nullptr;
     if (!field) return false;
     take_is();
+    field->titles.clear();  // a later statement counts
     do {
         if (!expect(w_string, ce_alpha_literal_expected)) return false;
         field->titles.push_back(unquoted(word));
