@@ -116,6 +116,12 @@ TEST_F(editors, the_field_form_stores_what_its_category_offers) {
         {prices + "format is lst subtotal on price with breaks on item-no total on price\n",
          {{down + "m", "With break on: item-no"}, {"an\r", main_menu}},
          "format is lst\ntotal on price\n"},
+        {prices + "format is lst field title price \"One\" field title price \"Pieces\"\n",
+         {{down + "m", "\"Pieces\""}, {finish + enter, main_menu}},
+         "format is lst\nfield title of price is \"Pieces\"\n"},
+        {prices + "format is lst field title price \"Pieces\" total price\n",
+         {{down + "m", "FIELD MODIFY"}, {"c\r\r \r" + finish + enter, main_menu}},
+         "format is lst\ntotal on price\n"},
         {asked,
          {{right + "m", "Input Prompt :"},
           {"c\r\r\r\r\r\rm\r'a\" b' c\r", "both kinds of quotes"},
@@ -171,6 +177,16 @@ TEST_F(editors, the_report_and_extra_menus_set_the_options) {
           {"\rorders\ry\r" + cancel + cancel, main_menu}},
          "select\ndistinct\n\tcust-no\n\torder-no\nfrom\n\tcustomers\n\touter orders\n"},
     });
+}
+
+TEST_F(editors, the_menus_stand_in_whole_frames) {
+    terminal user = open(towns);
+    user.wait_for(main_screen);
+    for (const auto& [typed, title] : {std::pair{"r", "Report Menu"}, {"x", "Extra Menu"}}) {
+        press(user, typed, title);
+        EXPECT_EQ(user.text(user.find(title).row + 2, 79, 1), "│") << user.screen();
+        press(user, cancel, main_menu);
+    }
 }
 
 TEST_F(editors, what_would_not_run_is_refused_where_it_is_typed) {

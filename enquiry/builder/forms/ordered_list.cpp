@@ -137,7 +137,7 @@ bool list_editor::click() {
 bool list_editor::ask_direction(enq_field& field, int column) const {
     constexpr int width = 9;
     const int row = window->row + pane_row + left.current - left.top;
-    const window_owner box = open_builder_window(2, width, row, std::min(column, DISP_COLS - width - 1));
+    const window_owner box = open_builder_window(2, width, row, column);
     if (!box) return true;
     enum { ascending, descending };
     std::array options{menu_entry(ascend, ascend_help, 0, 1), menu_entry(descend, descend_help, 1, 1)};

@@ -9,6 +9,7 @@
 namespace zorenq {
 
 window_owner open_builder_window(int rows, int columns, int row, int column, std::string_view title) {
+    column = std::max(std::min(column, DISP_COLS - columns - 1), 0);  // its frame has columns of its own
     window_owner window = open_owned_window(0, rows, columns, row, column, title);
     if (!window) info_str(text_of(builder_text::cant_define_window));
     return window;
