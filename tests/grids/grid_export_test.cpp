@@ -92,6 +92,20 @@ TEST(grid_export, has_one_escaped_element_for_each_column_with_a_heading) {
     user.leave();
 }
 
+TEST(grid_export, has_whole_letters_of_multi_byte_data) {
+    const sales shop(R"(SCREEN main DATA-GRID OCCURS 4 SELECT * FROM sale WHERE nr = 4 ALLOW search DETAIL
+            DISPLAY "Łódź" @ 3,4 TITLE "Miejscowość"
+        END-SCREEN)");
+    shop.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    grid_user user(shop);
+    user.press(export_grid);
+    user.request();
+    const std::string& file = user.transfers.at(1).data;
+    EXPECT_NE(file.find(">Miejscowo&#347;&#263;<"), file.npos) << file;
+    EXPECT_NE(file.find(">&#321;&#243;d&#378;<"), file.npos) << file;
+    user.leave();
+}
+
 TEST(grid_export, hands_a_private_file_to_the_report_program_and_removes_it) {
     sales shop(sales_grid("OCCURS 4 PRIMARY sale TITLE \"Sales\""));
     add_report(shop, "datagrid-rpt");

@@ -18,6 +18,7 @@
 #include "dbaccess/dbaccess.h"
 #include "display/client/services.h"
 #include "display/process/child_process.h"
+#include "lib/character_columns.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -28,6 +29,7 @@
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/steps/labels.h"
+#include "spool/xml/xml_text.h"
 
 namespace {
 
@@ -49,28 +51,6 @@ static grid_export* running = nullptr;
 
 // --- elements ---
 
-// XML has no way to hold the control characters other than tab and line ends: they become '?', as on a
-// screen.
-static void xml_data_filter(std::string& out, std::string_view text) {
-    for (const char c : text) {
-        const auto byte = static_cast<std::uint8_t>(c);
-        switch (c) {
-            case '"': out += "&quot;"; break;
-            case '&':
-            case '<':
-            case '>': out += html_escaped({&c, 1}); break;
-            case '\t':
-            case '\n':
-            case '\r': out += c; break;
-            default:
-                if (byte > 127)
-                    out.append("&#").append(std::to_string(byte)).append(";");
-                else
-                    out += c < ' ' ? '?' : c;
-        }
-    }
-}
-
 static const char* type_attribute(column_type type, bool right_justified) {
     switch (type) {
         case column_type::alpha:
@@ -87,7 +67,7 @@ static void write_element(const exported_column& column, std::string_view attrib
     constexpr std::size_t longest = 1023;
     std::string& line = running->line;
     line.assign(1, '<').append(column.element).append(attributes).push_back('>');
-    xml_data_filter(line, strip_trail(text.substr(0, longest)));
+    append_xml(line, strip_trail(fitting_text(text, longest)));
     line.append("</").append(column.element).append(">\r\n");
     running->file.write(line);
 }
