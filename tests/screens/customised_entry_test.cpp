@@ -72,3 +72,18 @@ TEST(customised_entry, an_added_mode_runs_its_trigger_and_shows_what_that_has_ch
     press(user, "m", "moved");
     leave(user);
 }
+
+TEST(customised_entry, a_batch_run_starts_its_triggers_whatever_their_names) {
+    customers shop(0, "PROCEDURE main MESSAGE \"shop\" END-PROCEDURE");
+    shop.compile("100", "PROCEDURE main MESSAGE \"trigger\" END-PROCEDURE");
+    shop.write_file("main.pcs", R"(procedure main
+        {
+        trigger
+        {
+        trigger_point = screen_load
+        type = talven
+        run = 100
+        }
+        })");
+    EXPECT_EQ(shop.run("ZORPCSPATH=. zorspl -b 0 main"), "trigger\nshop\n");
+}

@@ -126,7 +126,8 @@ static arg_vector build_trigger_args(const cust_entry& trigger, const std::strin
     const bool runs_4gl = (trigger.flags & trigger_runs_4gl) != 0;
     arg_vector arguments;
     if (runs_4gl) arguments.push_back(talvendir + "bin/zorspl");
-    if (runs_4gl && _batched) arguments.push_back("-b");
+    if (runs_4gl && _batched)
+        arguments.insert(arguments.end(), {"-b", "0"});  // alone it takes a name like "100"
     if (!return_file.empty()) arguments.insert(arguments.end(), {"-p", return_file});
     bool is_program = true;
     for (const command_word& word : split_command(trigger.run)) {
