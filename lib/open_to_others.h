@@ -8,6 +8,8 @@
 
 #include "lib/file_writers.h"
 
+constexpr uid_t first_person = 1000;  // the accounts before are the system's
+
 // By a file's mode. `permission` as all others have it, such as S_IROTH.
 bool lets_others(const struct stat& status, mode_t permission);
 // The same by its access list, too, for what must be closed to them.

@@ -8,9 +8,11 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -32,16 +34,26 @@ static int refuse(int file) {
     return -1;
 }
 
-// --- pipes
+// --- pipes and devices
+
+static bool came_as_standard_file(const struct stat& file) {
+    struct stat own;
+    return std::ranges::any_of(std::array{STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}, [&](int number) {
+        return fstat(number, &own) == 0 && is_same_file(own, file);
+    });
+}
 
 bool is_strangers_pipe(int file) {
-    struct stat status, standard;
-    if (fstat(file, &status) != 0 || !S_ISFIFO(status.st_mode) || !is_strangers(status.st_uid)) return false;
-    for (const int own : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        if (fstat(own, &standard) == 0 && standard.st_dev == status.st_dev &&
-            standard.st_ino == status.st_ino)
-            return false;
-    return true;
+    struct stat status;
+    return fstat(file, &status) == 0 && S_ISFIFO(status.st_mode) && is_strangers(status.st_uid) &&
+           !came_as_standard_file(status);
+}
+
+// A colleague's terminal shows him what is written there. The one where this program runs may have been his
+// before `su`.
+static bool is_strangers_device(int file, const struct stat& status) {
+    return (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode)) && status.st_uid >= first_person &&
+           is_strangers(status.st_uid) && !came_as_standard_file(status) && tcgetsid(file) != getsid(0);
 }
 
 static int open_from(int folder, const std::string& path, int flags, mode_t mode, std::uint64_t resolve) {
@@ -60,23 +72,26 @@ static int open_waiting(const file_descriptor& found, int flags) {
     return open(system_name(found.get()).c_str(), flags & ~(O_CREAT | O_EXCL | O_NOFOLLOW));
 }
 
-static int open_no_strangers_pipe(int folder, const std::string& path, int flags, mode_t mode,
-                                  std::uint64_t resolve) {
-    if (flags & (O_PATH | O_NONBLOCK)) return open_from(folder, path, flags, mode, resolve);
+static int open_no_strangers(int folder, const std::string& path, int flags, mode_t mode,
+                             std::uint64_t resolve) {
+    if (flags & O_PATH) return open_from(folder, path, flags, mode, resolve);
+    flags |= O_NOCTTY;  // or a terminal became the program's own
+    const bool may_wait = !(flags & O_NONBLOCK), writes = (flags & O_ACCMODE) != O_RDONLY;
     const auto found = [&] {
         return file_descriptor(open_from(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC, 0, resolve));
     };
     struct stat status;
     // A reader without patience would let a writer in, who may be gone when the patient one comes.
-    if ((flags & O_ACCMODE) == O_RDONLY && fstatat(folder, path.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+    if (may_wait && !writes && fstatat(folder, path.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
         S_ISFIFO(status.st_mode))
         return open_waiting(found(), flags);
     file_descriptor file(open_from(folder, path, flags | O_NONBLOCK, mode, resolve));
-    if (!file && errno != ENXIO && errno != EAGAIN) return -1;
-    if (!file) return open_waiting(found(), flags);
-    if (fstat(file.get(), &status) != 0) return file.release();  // it may have been made or emptied
-    if (S_ISFIFO(status.st_mode)) return open_waiting(file, flags);
-    if (!S_ISREG(status.st_mode)) fcntl(file.get(), F_SETFL, fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
+    if (!file && may_wait && (errno == ENXIO || errno == EAGAIN)) return open_waiting(found(), flags);
+    if (!file || fstat(file.get(), &status) != 0 || S_ISREG(status.st_mode))
+        return file.release();  // it may have been made or emptied
+    if (may_wait && S_ISFIFO(status.st_mode)) return open_waiting(file, flags);
+    if (writes && is_strangers_device(file.get(), status)) return refuse(file.release());
+    if (may_wait) fcntl(file.get(), F_SETFL, fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
     return file.release();
 }
 
@@ -194,7 +209,7 @@ bool walk::follow(const std::string& name, const file_descriptor& link, uid_t ma
 }
 
 int walk::open_last(const std::string& name, int flags, mode_t mode) const {
-    const auto open_it = [&](int how) { return open_no_strangers_pipe(folder.get(), name, how, mode, 0); };
+    const auto open_it = [&](int how) { return open_no_strangers(folder.get(), name, how, mode, 0); };
     if (strangers.empty() && shared_places.empty()) return open_it(flags);
     if (flags & O_EXCL) return strangers.empty() && own_links_count(-1) ? open_it(flags) : refuse(-1);
     const int file = open_it(flags & ~(O_CREAT | O_TRUNC));
@@ -257,7 +272,7 @@ static int open_for(mode_t use, const std::string& path, int flags, mode_t mode 
     // folder.
     if (flags & O_CREAT && !(mode_of_new_file() & S_IRGRP)) mode &= 0600;
     const int file =
-        open_no_strangers_pipe(AT_FDCWD, path, flags | O_NOFOLLOW | O_CLOEXEC, mode, RESOLVE_NO_SYMLINKS);
+        open_no_strangers(AT_FDCWD, path, flags | O_NOFOLLOW | O_CLOEXEC, mode, RESOLVE_NO_SYMLINKS);
     const bool may_be_link =
         file < 0 ? errno == ELOOP || errno == ENOSYS || errno == EPERM : (flags & O_PATH) && is_link(file);
     if (!may_be_link) return file;

@@ -12,7 +12,8 @@
 
 // As `open`; -1 with EACCES for a link that doesn't count. Nothing is created or emptied through such a one.
 // Nor is another user's pipe opened, which could keep the program waiting for ever, unless without an end
-// (O_PATH). With O_NOFOLLOW, a link at the end fails as it does there.
+// (O_PATH); nor, for writing, his terminal or other device. With O_NOFOLLOW, a link at the end fails as it
+// does there.
 int open_rightly_named(const std::string& path, int flags, mode_t mode = 0666);
 bool is_strangers_pipe(int file);  // unless this program got it as its input or output
 

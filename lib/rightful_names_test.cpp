@@ -157,6 +157,38 @@ TEST(rightful_names, a_link_to_a_folder_counts_by_the_folders_owner) {
     std::filesystem::remove_all(folder);
 }
 
+// What is written to a colleague's terminal appears there.
+TEST(rightful_names, nobody_writes_to_the_terminal_of_another) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    const file_descriptor screen(posix_openpt(O_RDWR | O_NOCTTY));
+    ASSERT_TRUE(screen && grantpt(screen.get()) == 0 && unlockpt(screen.get()) == 0);
+    const std::string terminal = ptsname(screen.get()), link = testing::TempDir() + "screen";
+    ASSERT_EQ(chmod(terminal.c_str(), 0666), 0);
+    constexpr uid_t root = 0, printer = 7, user = 7001, clerk = 7002;
+    const auto is_opened = [&](uid_t owner, int flags) {
+        unlink(link.c_str());
+        EXPECT_EQ(chown(terminal.c_str(), owner, 0) | symlink(terminal.c_str(), link.c_str()) |
+                      lchown(link.c_str(), owner, 0) | seteuid(user),
+                  0);
+        const file_descriptor named(open_rightly_named(terminal, flags));
+        const file_descriptor linked(open_rightly_named(link, flags));
+        EXPECT_EQ(seteuid(root), 0);
+        EXPECT_EQ(static_cast<bool>(named), static_cast<bool>(linked) || owner == printer);
+        return static_cast<bool>(named);
+    };
+    for (const uid_t owner : {root, printer, user, clerk})
+        for (const int flags : {O_RDONLY, O_WRONLY, O_RDWR | O_CREAT, O_WRONLY | O_NONBLOCK})
+            EXPECT_EQ(is_opened(owner, flags), owner != clerk || flags == O_RDONLY) << owner << ' ' << flags;
+
+    // The user has come to this one by `su`.
+    const file_descriptor input(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 0));
+    const file_descriptor own(terminal, O_RDWR | O_NOCTTY);
+    dup2(own.get(), STDIN_FILENO);
+    EXPECT_TRUE(is_opened(clerk, O_WRONLY));
+    dup2(input.get(), STDIN_FILENO);
+    unlink(link.c_str());
+}
+
 // A colleague may have laid it before `chown -R` gave it to him.
 TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is_shared) {
     if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";

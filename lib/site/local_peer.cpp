@@ -14,6 +14,7 @@
 #include <sstream>
 #include <string>
 
+#include "lib/open_to_others.h"
 #include "lib/text.h"
 
 // An address of the older kind as the newer one has it.
@@ -120,7 +121,6 @@ local_peer find_local_peer(int socket) {
 }
 
 bool local_peer::may_serve(uid_t user) const {
-    constexpr uid_t first_person = 1000;
     return may_speak_for(user) || (connected && owner < first_person);
 }
 
