@@ -42,7 +42,7 @@ struct tree_check {
         if (key != nullptr && !(key->desc.flags & ISDUPS) && previous != nullptr)
             duplicates += std::memcmp(previous, entry, length) == 0;
         previous = entry;
-        if (++entries % 65536 == 0) control_show_progress(view.file->control);
+        if (++entries % 65536 == 0) control_go_on(view.file->control);
         return true;
     }
 
@@ -111,7 +111,7 @@ struct slot_counts {
 static slot_counts count_slots(const page_view& view, std::uint32_t slots, std::vector<std::uint8_t>& room) {
     slot_counts counts;
     for (std::uint32_t number = 1; number <= slots; number++) {
-        if (number % 65536 == 0) control_show_progress(view.file->control);
+        if (number % 65536 == 0) control_go_on(view.file->control);
         const std::uint8_t* const record = find_slot(view, number, room.data());
         if (record == nullptr) continue;
         if (record[view.file->record_length] == record_exists)
@@ -130,7 +130,8 @@ static std::string lost_records(const char* reason, std::uint32_t missing, std::
 
 std::uint32_t count_lost_records(isam_file& file) {
     const page_view view = begin_view(file);
-    const std::uint32_t slots = get_be32(find_page(view, 1) + meta_page::slots);
+    const auto slots = static_cast<std::uint32_t>(std::min<std::size_t>(
+        get_be32(find_page(view, 1) + meta_page::slots), file.data.size / slot_size(file) + 1));
     std::vector<std::uint8_t> room(slot_size(file));
     // Where the cut has also cost pages of the index, only the numbers of records tell.
     const std::uint32_t known = get_be32(find_page(view, 1) + meta_page::records);
@@ -145,7 +146,7 @@ std::uint32_t count_lost_records(isam_file& file) {
                    tree_find(view, names, value.data(), path);
     std::uint32_t entries = 0;  // a damaged index can lead to the same pages again and again
     for (; goes_on && path.levels > 0 && entries < slots; goes_on = tree_next(view, names, path)) {
-        if (++entries % 65536 == 0) control_show_progress(file.control);
+        if (++entries % 65536 == 0) control_go_on(file.control);
         const std::uint8_t* const entry = path_entry(names, path);
         const std::uint32_t number = get_be32(entry + length);
         const std::uint8_t* const record = number <= slots ? find_slot(view, number, room.data()) : nullptr;

@@ -147,6 +147,13 @@ void control_show_progress(shared_control& control) {
     if (control.block != nullptr && control.file.writable) control.block->state += 4;
 }
 
+void control_go_on(shared_control& control) {
+    control_show_progress(control);
+    if (!program_is_ending()) return;
+    if (control.ending_since == clock_type::time_point()) control.ending_since = clock_type::now();
+    if (seconds_since(control.ending_since) >= control_patience) throw work_given_up();
+}
+
 using boot_name = std::array<char, sizeof control_block::boot>;
 
 static boot_name read_boot() {

@@ -110,8 +110,9 @@ struct shared_control {
     std::uint32_t first_slots = 0;  // enough for nearly every change
     std::uint64_t left = 0;         // the state in which this process left the files last
     std::chrono::steady_clock::time_point turn_began = {};
-    int guest_changes = 0;                    // so many are made without maps: rule 10
-    std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
+    int guest_changes = 0;                                    // so many are made without maps: rule 10
+    std::uint64_t stale = ~std::uint64_t{0};                  // a state whose journal must not be trusted
+    std::chrono::steady_clock::time_point ending_since = {};  // as `control_go_on` has seen it
 
     // Blocks up to the data images, which every control file in use has, and others after `holds`.
     std::uint8_t* at(std::uint32_t number) const { return file.bytes + std::size_t{number} * page_size; }
@@ -230,6 +231,11 @@ bool control_is_of_this_boot(const shared_control& control);
 bool control_is_of_another_machine(const shared_control& control);           // once it is known to be in use
 std::vector<std::int32_t> control_processes(const shared_control& control);  // of this boot, from the file
 void control_show_progress(shared_control& control);                         // to those who wait for `setup`
+
+// The same for work that goes through a whole file, however long somebody has made that. A program that is to
+// end soon gives it up, and `work_given_up` is thrown.
+struct work_given_up {};
+void control_go_on(shared_control& control);
 
 bool control_claim_row(shared_control& control, mapped_file* guarded = nullptr);  // with it, by rule 11
 std::uint32_t control_row(const shared_control& control);                         // the lowest that was free

@@ -6,6 +6,7 @@
 
 #include <fstream>
 
+#include "lib/lock_wait.h"
 #include "tests/support/isam_testing.h"
 
 constexpr int record_length = 320;
@@ -402,6 +403,32 @@ TEST(damaged_files, take_no_room_for_what_is_not_there) {
     }
     EXPECT_EQ(iswrcurr(handle, make_record(1000).data()), 0) << iserrno;
     isclose(handle);
+    EXPECT_EQ(faults_of(path), "");
+}
+
+// Whoever may write a file can give it terabytes that take little room on the disk.
+TEST(damaged_files, keep_nobody_for_as_long_as_they_are) {
+    scratch_directory directory;
+    const std::string path = directory.file("long");
+    build(path, 60);
+    std::filesystem::remove(path + ".lok");
+    const auto lengthen = [&](std::size_t size, std::size_t step) {
+        std::fstream data(path + ".dat", std::ios::in | std::ios::out);
+        for (std::size_t at = step; at <= size; at += step)
+            data.seekp(static_cast<std::streamoff>(at)).write("x", 1);
+    };
+    lengthen(std::size_t{1} << 36, std::size_t{1} << 28);
+    lengthen(std::size_t{1} << 27, std::size_t{1} << 14);
+    EXPECT_EQ(state_of(path), "cannot be opened: 105");
+
+    // What isn't too long is looked through, but not by a program that is to end.
+    std::filesystem::resize_file(path + ".dat", std::size_t{1} << 25);
+    const auto open_while_ending = [&] {
+        program_is_ending = [] { return true; };
+        control_patience = 0;
+        return isopen(path, ISINOUT + ISMANULOCK) < 0 ? iserrno : 0;
+    };
+    EXPECT_EQ(WEXITSTATUS(wait_for(start_child(open_while_ending))), EINTR);
     EXPECT_EQ(faults_of(path), "");
 }
 

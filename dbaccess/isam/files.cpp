@@ -138,10 +138,11 @@ static bool end_is_missing(const isam_file& file) {
     return get_be32(file.index.bytes + page_size + meta_page::slots) > file.data.size / slot_size(file) + 1;
 }
 
-// Whoever may write the file can give it terabytes that take no room, and all would be read. No record leaves
-// a hole as long as these.
+// Whoever may write the file can give it terabytes that take no room, and all would be read. No record has a
+// hole as long as itself, and only some of the deleted ones may be missing.
 static bool is_full_of_holes(isam_file& file) {
-    constexpr off_t long_hole = 1 << 20, most = 1 << 26;
+    constexpr off_t most = 1 << 26;
+    const auto record = static_cast<off_t>(slot_size(file));
     const int data = storage_descriptor(file.data);
     const auto size = static_cast<off_t>(file.data.size);
     off_t missing = 0;
@@ -150,7 +151,7 @@ static bool is_full_of_holes(isam_file& file) {
         if (hole < 0 || hole >= size) break;
         at = lseek(data, hole, SEEK_DATA);
         if (at < 0) at = size;
-        if (at - hole > long_hole) missing += at - hole;
+        if (at - hole > record) missing += at - hole;
     }
     return missing > most;
 }
@@ -300,7 +301,11 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
     if (controlled && !come_in(file, for_changes)) return ISERR_LOCKED;
     again = !names_lead_here(file);
     int error = again || file.only_readable ? 0 : control_refuse_stranger(file.control, file.index, again);
-    if (error == 0 && !again) error = join(file, use, exclusive, again);
+    try {
+        if (error == 0 && !again) error = join(file, use, exclusive, again);
+    } catch (const work_given_up&) {
+        error = EINTR;
+    }
     if (controlled) leave_setup(file.control);
     return error;
 }

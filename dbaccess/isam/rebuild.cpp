@@ -29,7 +29,7 @@ static void sort_records(isam_file& file, const index_key* key, std::uint32_t sl
                          std::vector<sorted_record>& records) {
     tree_entry a = {}, b = {};
     for (std::uint32_t number = 1; number <= slots; number++) {
-        if (number % 65536 == 0) control_show_progress(file.control);
+        if (number % 65536 == 0) control_go_on(file.control);
         if (exists(file, number) != (key != nullptr)) continue;
         if (key != nullptr) key_value(key->desc, record_of(file, number), a.data());
         records.push_back({get_be64(a.data()), number});
@@ -37,7 +37,7 @@ static void sort_records(isam_file& file, const index_key* key, std::uint32_t sl
     if (key == nullptr) return;
     std::size_t length = static_cast<std::size_t>(key->length), comparisons = 0;
     std::sort(records.begin(), records.end(), [&](const sorted_record& x, const sorted_record& y) {
-        if (++comparisons % (1 << 20) == 0) control_show_progress(file.control);
+        if (++comparisons % (1 << 20) == 0) control_go_on(file.control);
         if (x.head != y.head) return x.head < y.head;
         int order = 0;
         if (length > 8) {
@@ -103,17 +103,13 @@ struct tree_writer {
 }  // namespace
 
 static int build_tree(isam_file& file, const index_key* key, std::uint32_t slots, std::uint32_t first_page,
-                      built_tree& tree) {
+                      built_tree& tree) try {
     std::size_t length = key != nullptr ? static_cast<std::size_t>(key->length) : 0;
     tree_writer writer = {file, static_cast<int>(length), first_page};
     tree_entry entry = {}, last = {};
     bool first = true;
     std::vector<sorted_record> records;
-    try {
-        sort_records(file, key, slots, records);
-    } catch (const std::bad_alloc&) {  // the caller has the files to itself, and must give them up
-        return ENOMEM;
-    }
+    sort_records(file, key, slots, records);
     for (const sorted_record& record : records) {
         if (key != nullptr) key_value(key->desc, record_of(file, record.number), entry.data());
         if (key != nullptr && !(key->desc.flags & ISDUPS) && !first &&
@@ -123,10 +119,14 @@ static int build_tree(isam_file& file, const index_key* key, std::uint32_t slots
         put_be32(entry.data() + length, record.number);
         writer.add(0, entry.data());
         last = entry;
-        if (record.number % 65536 == 0) control_show_progress(file.control);
+        if (record.number % 65536 == 0) control_go_on(file.control);
     }
     writer.finish(tree);
     return writer.error == ENOSPC ? ISERR_NO_SPACE : writer.error;
+} catch (const std::bad_alloc&) {  // the caller has the files to itself, and must give them up
+    return ENOMEM;
+} catch (const work_given_up&) {
+    return EINTR;
 }
 
 static int write_meta(isam_file& file, const std::uint8_t* meta) {
