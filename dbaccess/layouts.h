@@ -11,6 +11,9 @@
 #include "lib/letters.h"
 #include "lib/site/settings.h"
 
+// Whoever may write a file can make its last line terabytes long, which take no room on the disk: EFBIG.
+inline constexpr std::size_t longest_line = 1 << 28;
+
 // How the line that was separated last fits its object.
 struct line_fit {
     enum { whole, cut_text, no_record } state;  // in the last, a value is lost or a wrong one

@@ -85,10 +85,12 @@ static bool ends_line(int fd, std::int64_t place) {
 // The start of the line that is `newlines` newlines before a place; -1 when there are fewer. The one that
 // ends the line found counts, the one before it doesn't.
 static std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
+    const std::int64_t least = place - std::int64_t{longest_line};
     chunk bytes;
     while (place > 0) {
         const auto count = static_cast<ssize_t>(std::min<std::int64_t>(place, chunk_size));
         if (pread(fd, bytes.data(), count, place - count) != count) return -1;
+        if (place < least) return io_fail(EFBIG);
         for (ssize_t i = count; i-- > 0; --place)
             if (bytes[i] == '\n' && newlines-- == 0) return place;
     }
@@ -103,6 +105,7 @@ static int read_forward(int fd, const std::int64_t start, std::size_t room, std:
     for (bool ended = false, waited = false; !ended;) {
         const ssize_t count = pread(fd, bytes.data(), bytes.size(), place);
         if (count < 0) return io_fail(errno);  // not the end of the file
+        if (place - start > std::int64_t{longest_line}) return io_fail(EFBIG);
         if (count == 0 && place == start) {
             // Others may have appended since: their lines are read in their turn.
             const std::int64_t end = std::min(start, io_seek(fd, 0, SEEK_END));
@@ -117,8 +120,9 @@ static int read_forward(int fd, const std::int64_t start, std::size_t room, std:
         }
         const char* const end = static_cast<const char*>(std::memchr(bytes.data(), '\n', count));
         const std::string_view part(bytes.data(), end ? end - bytes.data() : count);
-        for (const char c : part)
-            if (c != '\r' && line.size() < room) line += c;
+        if (line.size() < room)
+            for (const char c : part)
+                if (c != '\r' && line.size() < room) line += c;
         ended = end != nullptr;
         place += static_cast<std::int64_t>(part.size()) + ended;
     }
@@ -201,7 +205,8 @@ static int text_read_line(const io_call& call, std::size_t room, std::string_vie
         if (result != 0 || !text.empty() || ends_line(call.handle, start)) return give(result);
         return give(read_forward(call.handle, io_seek(call.handle, 0, SEEK_CUR), room, text));
     }
-    if (call.mode & mode_previous) io_seek(call.handle, 0, SEEK_SET);  // reading on returns the first line
+    if (call.mode & mode_previous && iserrno == ISERR_END)
+        io_seek(call.handle, 0, SEEK_SET);  // reading on returns the first line
     return -1;
 }
 

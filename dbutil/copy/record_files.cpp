@@ -42,7 +42,12 @@ bool record_reader::start(bool from_the_end) {
     unread = mapped;
     if (unread.starts_with("\xEF\xBB\xBF")) unread.remove_prefix(3);  // with which spreadsheets mark UTF-8
     number = 0;
-    if (backwards && !mapped.empty()) number = std::ranges::count(mapped, '\n') + !mapped.ends_with('\n') + 1;
+    for (std::size_t at = 0; backwards && at < mapped.size(); at += longest_line) {
+        const long ends = std::ranges::count(mapped.substr(at, longest_line), '\n');
+        if (ends == 0 && mapped.size() - at > longest_line) return fail(EFBIG);
+        number += ends;
+    }
+    if (backwards && !mapped.empty()) number += !mapped.ends_with('\n') + 1;
     std::vector<std::uint8_t> record = empty_record(layout);
     // A pipe has no place to go to.
     return file.call(io_op::position, backwards ? mode_last : mode_first, record.data()) >= 0 ||
@@ -64,7 +69,9 @@ bool record_reader::read_line(std::uint8_t* record) {
         line = unread.substr(unread.rfind('\n') + 1);
         unread.remove_suffix(line.size());
     } else {
-        line = unread.substr(0, unread.find('\n'));
+        const std::size_t end = unread.substr(0, longest_line).find('\n');
+        if (end == unread.npos && unread.size() > longest_line) return fail(EFBIG);
+        line = unread.substr(0, end);
         unread.remove_prefix(std::min(line.size() + 1, unread.size()));
     }
     line = line.substr(0, line.find_last_not_of('\r') + 1);
