@@ -9,18 +9,13 @@
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
-#include "dbaccess/isam/control.h"
-#include "lib/rightful_names.h"
 
-// Whoever may only read a file can keep shared locks on it, and so nobody gets one alone. Then it is taken in
-// a file of its own that only writers can open, as for indexed files (isam/control.h, rule 11).
 static std::map<int, mapped_file> gates;  // of open files
 
 static void leave_gate(int handle) {
     const auto found = gates.find(handle);
     if (found == gates.end()) return;
-    if (storage_has_name(found->second, found->second.path)) unlink_rightly_named(found->second.path);
-    storage_close(found->second);
+    leave_gate(found->second);
     gates.erase(found);
 }
 
@@ -34,14 +29,8 @@ static bool lock_alone(int handle, const std::string& path, bool writes) {
         return true;
     }
     if (!writes || errno != EAGAIN || !lock_byte(file, whole, byte_mode::shared)) return false;
-    shared_control control;
-    control.file.path = path;
-    if (control_open_gate(control, file) == 0 && lock_byte(control.gate, whole, byte_mode::alone) &&
-        storage_has_name(control.gate, control.gate.path)) {
-        gates[handle] = control.gate;
-        return true;
-    }
-    storage_close(control.gate);
+    mapped_file gate;
+    if (enter_gate(handle, path, whole, gate)) return gates[handle] = gate, true;
     errno = EAGAIN;
     return false;
 }

@@ -157,15 +157,57 @@ bool was_removed(int fd) {
            !(fstat(STDOUT_FILENO, &output) == 0 && output.st_ino == status.st_ino);  // which may have no name
 }
 
+bool enter_gate(int handle, const std::string& path, control_byte byte, mapped_file& gate) {
+    mapped_file guarded;
+    guarded.descriptor = handle;
+    shared_control control;
+    control.file.path = path;
+    const bool is_in = control_open_gate(control, guarded) == 0 &&
+                       lock_byte(control.gate, byte, byte_mode::alone) &&
+                       storage_has_name(control.gate, control.gate.path);
+    if (is_in)
+        gate = control.gate;
+    else
+        storage_close(control.gate);
+    return is_in;
+}
+
+void leave_gate(mapped_file& gate) {
+    if (gate.descriptor >= 0 && storage_has_name(gate, gate.path)) unlink_rightly_named(gate.path);
+    storage_close(gate);
+}
+
+// The gate is tried when readers stay longer than they need to wait for a line.
+static bool lock_end(int fd, mapped_file& gate) {
+    constexpr int tries_without = 30;
+    const auto lock = [&](io_locking mode) {
+        return io_lock(fd, append_lock, 1, SEEK_SET, mode, std::chrono::milliseconds(0)) == 0;
+    };
+    if (lock(io_locking::try_once)) return true;
+    const std::string path = static_cast<std::size_t>(fd) < full_paths.size() ? full_paths[fd] : "";
+    int tries = 0;
+    const auto take = [&] {
+        if (lock(io_locking::try_once)) return 0;
+        if (errno != EAGAIN || ++tries < tries_without || path.empty()) return -1;
+        if (!lock(io_locking::wait_shared)) return -1;
+        if (enter_gate(fd, path, control_byte::setup, gate)) return 0;
+        lock(io_locking::unlock);
+        errno = EAGAIN;
+        return -1;
+    };
+    // Whoever has the lock may be waiting for room in the log.
+    return wait_for_lock(take, tr_full_disk_wait + lock_patience);
+}
+
 int append_alone(int fd, bool are_lines, const std::function<int()>& append) {
     if (was_removed(fd)) return io_fail(ISERR_NOT_OPEN);
-    // Whoever has the lock may be waiting for room in the log.
-    const bool locked =
-        io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait, tr_full_disk_wait + lock_patience) == 0;
+    mapped_file gate;
+    const bool locked = lock_end(fd, gate);
     if (!locked && is_lock_of_another(errno)) return io_fail(ISERR_LOCKED);
     if (!locked && !are_lines) return -1;
     const int result = append(), error = errno;
     if (locked) io_lock(fd, append_lock, 1, SEEK_SET, io_locking::unlock);
+    leave_gate(gate);
     errno = error;
     return result;
 }

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "dbaccess/drivers/drivers.h"
+#include "dbaccess/isam/control.h"
 #include "dbaccess/log/logged_changes.h"
 
 // Hands a call to the server that has its file, under this letter, or else to `local`, with the system's
@@ -34,6 +35,11 @@ std::string full_path(std::string_view path);
 // Somebody has removed the file since it was opened, or put another one in its place: nobody would ever read
 // what is written.
 bool was_removed(int fd);
+
+// Whoever may only read a file can keep shared locks on it, and so nobody gets one alone. Then it is taken in
+// a file of its own that only writers can open, as for indexed files (isam/control.h, rule 11).
+bool enter_gate(int handle, const std::string& path, control_byte byte, mapped_file& gate);
+void leave_gate(mapped_file& gate);
 
 // The byte that whoever appends to a file of records or lines holds a lock on. No data reaches it.
 inline constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;

@@ -12,6 +12,7 @@
 #include <set>
 
 #include "dbaccess/drivers/file_rowid.h"
+#include "lib/descriptor.h"
 #include "tests/support/test_program.h"
 
 namespace {
@@ -338,6 +339,34 @@ TEST_F(plain_files, whoever_keeps_a_file_locked_stops_no_program) {
     }
     EXPECT_EQ(read(io_text, open(io_text), mode_last), "one ");
     EXPECT_EQ(contents(), "one");
+}
+
+TEST_F(plain_files, whoever_may_only_read_one_keeps_nobody_from_adding_to_it) {
+    fill("one ");
+    other_process other([&](other_process& me) {
+        const file_descriptor file("file", O_RDONLY);
+        struct flock all {};
+        all.l_type = F_RDLCK;
+        fcntl(file.get(), F_OFD_SETLK, &all);
+        me.turn();
+    });
+    other.turn();
+    EXPECT_EQ(write(io_fix, open(io_fix), "two "), 0) << iserrno;
+    EXPECT_EQ(write(io_text, open(io_text), "six "), 0) << iserrno;
+    EXPECT_EQ(contents(), "one two \nsix\n");
+    EXPECT_FALSE(std::filesystem::exists("file.gate"));
+}
+
+// They may take no room on the disk.
+TEST_F(plain_files, a_line_of_terabytes_is_refused) {
+    fill("one\n");
+    std::filesystem::resize_file("file", std::uintmax_t{1} << 42);
+    const int handle = open(io_text);
+    EXPECT_EQ(read(io_text, handle, mode_next), "one ");
+    for (const io_mode mode : {mode_next, mode_last}) {
+        read(io_text, handle, mode);
+        EXPECT_EQ(iserrno, EFBIG);
+    }
 }
 
 TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
