@@ -133,7 +133,7 @@ static void limit_time() {
     setrlimit(RLIMIT_CPU, &limit);
 }
 
-static void limit_reading(int held, const std::string& report, int held_stylesheet,
+static void limit_reading(const char* processor, int held, const std::string& report, int held_stylesheet,
                           const std::string& stylesheet) {
     reading_limits limits;
     std::vector<held_file> texts;
@@ -141,6 +141,8 @@ static void limit_reading(int held, const std::string& report, int held_styleshe
     texts.emplace_back(stylesheet, file_descriptor(held_stylesheet));
     for (const held_file& text : texts) limits.allow(text.file.get());
     limits.allow(harmless_maker());
+    // Where it can't be read it can't be run: a site may have its own, or a script in its place.
+    limits.allow(findfile(processor, environment_text("PATH")));
 
     // A link there could have come from others with the report: only the site's lead anywhere.
     const std::string folder = "custom_xsl", beside = report.substr(0, report.rfind('/') + 1);
@@ -164,7 +166,7 @@ constexpr char processor_run[] = "--processor";
 static int run_processor(char** files, char** command) {
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     limit_time();
-    limit_reading(std::atoi(files[0]), files[1], std::atoi(files[2]), files[3]);
+    limit_reading(command[0], std::atoi(files[0]), files[1], std::atoi(files[2]), files[3]);
     execvp(command[0], command);
     return complain("run", command[0]);
 }

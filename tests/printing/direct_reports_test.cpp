@@ -138,7 +138,9 @@ TEST_F(converters, end_in_time_and_with_the_program_that_waits_for_them) {
             "<xsl:call-template name='a'><xsl:with-param name='n' select='$n - 1'/></xsl:call-template>"
             "<xsl:call-template name='a'><xsl:with-param name='n' select='$n - 1'/></xsl:call-template>"
             "</xsl:if>"));
-    stand_in("xsltproc", "ulimit -t > seconds; exec 9> lives; exec /usr/bin/xsltproc \"$@\"");
+    // Its first run reads the stylesheet alone, and soon ends.
+    stand_in("xsltproc",
+             "ulimit -t > seconds; case $* in *r.xml) exec 9> lives;; esac; exec /usr/bin/xsltproc \"$@\"");
     EXPECT_EQ(status_of("(ulimit -St 1; xsltpage -Q -IN r.xml -XSL r.xsl -OUT page)"),
               "xsltpage: no page could be made of 'r.xml': its stylesheet needs too much time\n<1>\n");
     run("rm lives seconds; mkfifo lives");
@@ -149,13 +151,13 @@ TEST_F(converters, end_in_time_and_with_the_program_that_waits_for_them) {
     EXPECT_EQ(run("cat seconds"), "60\n");
 
     write_file("short.xsl", stylesheet("a"));
-    stand_in("xsltproc", "[ -e gone ] || read go < lives; touch gone; exec /usr/bin/xsltproc \"$@\"");
+    stand_in("xsltproc", "case $* in *r.xml) echo > lives;; esac; exec /usr/bin/xsltproc \"$@\"");
     const std::string path = "PATH=" + (installation / "bin").string() + ":/usr/bin:/bin";
     terminal user(
         {"env", "-C", directory, path, "xsltpage", "-Q", "-IN", "r.xml", "-XSL", "short.xsl", "-OUT", "page"},
         {.environment = environment()});
     user.wait_for("still at work on 'r.xml'");
-    run("echo go > lives");
+    run("cat lives");
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
 }
 
