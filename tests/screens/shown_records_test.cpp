@@ -162,3 +162,19 @@ TEST(shown_records, have_what_others_have_stored_while_a_program_was_called) {
     leave(user);
     EXPECT_EQ(shop.stored(), " 10 u10       7\n");
 }
+
+TEST(shown_records, are_next_behind_a_removed_one_whatever_the_steps_between_look_at) {
+    const std::string look = " SAVE cust GET cust KEY IS 50 RESTORE cust ";
+    const customers shop(6,
+                         "FIELD told PIC 9 MODE tell PROMPT \"Tell\" PERFORM telling "
+                         "SCREEN main PRIMARY cust ALLOW search remove tell DETAIL ACCEPT code @ 2,10 "
+                         "ACCEPT town @ 3,10 CONFIRM WHEN SCREEN-MODE <> tell BEFORE" +
+                             look + "CONFIRMED" + look +
+                             "END-CONFIRM END-SCREEN "
+                             "PROCEDURE telling SET told += 1 DISPLAY told @ 16,12 \".\" END-PROCEDURE");
+    terminal user = shop.start();
+    press(user, "f20\r", "town20");
+    press(user, "ry\rt", "1.");
+    press(user, down, "town30");
+    leave(user);
+}

@@ -90,7 +90,9 @@ static void stay_on_own_record(const step_record& step, int mode_flags) {
     const scoped_value<int> kept_iserrno(iserrno);
     if (rowid_is_null(step.own.place.rowid) || !return_to_own_record(step, false)) {
         if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
-        object.known = step.own.values;  // which tell its place to the next step
+        // They tell its place to the next step, which may read the same other record as this one.
+        object.known = step.own.values;
+        object.rowid = step.own.place.rowid;
         forget_reads(step.own.place);
     } else if (!only_enters(mode_flags)) {
         put_into_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
