@@ -188,6 +188,10 @@ static int key_map() {
 
 static int last_key;
 
+void forget_last_letter() {
+    last_key = 0;
+}
+
 // Latin-1's letter for the last one typed with an accent that comes behind it, as some systems paste it; 0
 // for none.
 static int with_accent(int accent) {

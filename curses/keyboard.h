@@ -37,6 +37,7 @@ extern std::chrono::steady_clock::time_point last_key_at;
 // read ends as after a signal, and the next one begins with the same keys.
 extern bool (*is_answer)(std::string& typed);
 inline constexpr std::chrono::milliseconds typing_gap{400};  // at most between two keys typed in one go
+void forget_last_letter();     // a field begins: an accent there belongs to none typed before
 void drop_keys_until_pause();  // as flushinp, with those that follow without one
 
 // For a reader without a terminal description: one byte of standard input; -1 at its end, after an error, or

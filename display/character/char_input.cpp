@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "curses/extras.h"
+#include "curses/keyboard.h"
 #include "curses/x11/x11.h"
 #include "display/character/character.h"
 #include "display/internal.h"
@@ -258,6 +259,7 @@ static int edit_line(line_editor& editor, std::span<char> buffer, bool mandatory
     const scoped_value place(current_input,
                              {editor.window, editor.row, editor.start, current_input.no_echo, rules});
     const scoped_value<std::int16_t> tab(can_tab, can_tab ? can_tab : -1);
+    forget_last_letter();
     const int result = editor.run(mandatory);
     if (result > 0) std::copy_n(editor.text.begin(), result, buffer.begin());
     return result;

@@ -71,6 +71,11 @@ TEST(line_editor, edits) {
     }
 }
 
+TEST(line_editor, composes_no_letter_with_one_from_before_the_field) {
+    form_on_screen user;
+    user.do_and_wait("n\u0303x\r", "narrow 1 [x]");
+}
+
 TEST(line_editor, hides_what_is_typed_without_echo) {
     form_on_screen user;
     std::string form = user.form();
