@@ -111,6 +111,7 @@ bool text_buffer::join_mark(std::string_view mark) {
     if (columns_of_letter(first_data_letter(mark).code) > 0 || (col == 0 && row == 0)) return false;
     std::u32string& text = lines[col > 0 ? row : row - 1].text;
     int at = col > 0 ? col - 1 : last_column;
+    if (col == 0 && text[at] == U' ') return false;  // a new paragraph begins here
     if (text[at] == no_bytes) at--;
     std::string joined;
     append_letter(joined, text[at]);
