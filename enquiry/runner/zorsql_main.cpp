@@ -13,10 +13,10 @@
 #include "enquiry/common/exit_status.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
+#include "enquiry/runner/selection/authors.h"
 #include "enquiry/runner/statement/statement.h"
 #include "language/scanner.h"
 #include "lib/file_rights.h"
-#include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -123,7 +123,7 @@ static void run_enquiry() {
     if (!selects && security < highest_level) fail(text_of(runner_text::level_9_required));
     if (!selects && !_batched && !get_confirmation()) end_enquiry(-1);
     // The job's copy doesn't tell who has written what it changes.
-    if (run.send_to_batch && (selects || is_users_own_work(run.filename))) {
+    if (run.send_to_batch && (selects || is_users_own_enquiry())) {
         put_in_batch(
             {run.filename, run.preprocessed, run.arguments, answers, run.is_debug, run.display_name});
         end_enquiry(0);

@@ -1009,8 +1009,21 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     const std::string run =
         "ZORDICT=$TALVEN/programs/own zorsql -b $PWD/tidy 2>&1; zorspl -b 0 read_notes 2>&1; true";
     EXPECT_HOLDS(site().as("carl", "chmod 640 notes.*; " + run), "carl earns");
+    // Nor through the file server, or where a colleague's own enquiry includes her text.
+    site().as("root", "zorserver $PWD");
+    EXPECT_HOLDS(site().as("carl", "export ZORSERVER=localhost:$PWD; " + run), "carl earns");
+    // She can also exchange the folder in which his own lies.
+    site().as("carl", R"(echo "#include \"$PWD/tidy.enq\"" > ~/tidy.enq
+        mkdir -m 700 mine && echo 'delete from notes' > mine/tidy.enq)");
+    for (const std::string own : {"~/tidy", "$PWD/mine/tidy"})
+        EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
+                     "Others may have written");
     EXPECT_EQ(site().as("carl", "chmod 660 notes.*; " + run).find("carl earns"), std::string::npos);
-    site().run("rm tidy.* notes.* ../programs/own*");
+    const std::string anew = "rm notes.*; zorspl -b 0 wages; chmod 660 notes.*; ZORSERVER=localhost:$PWD ";
+    EXPECT_EQ(site().as("carl", anew + run).find("carl earns"), std::string::npos);
+    site().as("root", "zorserver -s");
+    site().run("rm -r mine tidy.* notes.* ../programs/own*");
+    site().as("carl", "rm ~/tidy.*");
 }
 
 // Its folder alone keeps her out.

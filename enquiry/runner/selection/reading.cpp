@@ -10,10 +10,9 @@
 #include "display/process/notifications.h"
 #include "enquiry/runner/plan/planner.h"
 #include "enquiry/runner/run.h"
+#include "enquiry/runner/selection/authors.h"
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
-#include "lib/file_writers.h"
-#include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/values/stored_values.h"
@@ -29,22 +28,6 @@ static bool is_changed(const query_object& object) {
     if (statement.kind == statement_kind::select) return false;
     if (statement.kind == statement_kind::insert) return &object == statement.target;
     return std::ranges::count(statement.objects, &object) > 0;
-}
-
-// What an enquiry changes, and copies into other files, must be open to all who may have written it: they
-// would do it with this user's rights.
-static void check_for_authors() {
-    if (enquiry.statement().kind == statement_kind::select || is_users_own_work(run.filename)) return;
-    file_writers authors;
-    bool may_all = authors.add_file_and_folder(run.filename);
-    for (const query_object& object : enquiry.objects) {
-        const int records =
-            is_local(*object.file) ? file_of_records(driver_of(*object.file), object.file->o_fd) : -1;
-        may_all =
-            may_all && (records < 0 || authors.may_all(records, is_changed(object) ? S_IWOTH : S_IROTH));
-        if (!may_all)
-            fail("Others may have written this enquiry, who have no right to '" + object.layout.name + "'");
-    }
 }
 
 // For the rest of the run, and for the generator that follows it: what they write holds records of these.
@@ -68,7 +51,7 @@ void open_data(const std::string& result) {
     for (query_object& object : enquiry.objects)
         if (open_file(*object.file, std::nullopt, is_changed(object) ? 0u : open_read_only) != 0)
             ioerror("OPEN", object.file, -1);
-    check_for_authors();
+    check_for_authors(is_changed);
     narrow_mask(result);
 }
 
