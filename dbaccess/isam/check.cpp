@@ -130,11 +130,13 @@ static std::string lost_records(const char* reason, std::uint32_t missing, std::
 
 std::uint32_t count_lost_records(isam_file& file) {
     const page_view view = begin_view(file);
-    const auto slots = static_cast<std::uint32_t>(std::min<std::size_t>(
-        get_be32(find_page(view, 1) + meta_page::slots), file.data.size / slot_size(file) + 1));
+    const std::uint8_t* const meta = find_page(view, 1);
+    if (meta == nullptr) return UINT32_MAX;
+    const auto slots = static_cast<std::uint32_t>(
+        std::min<std::size_t>(get_be32(meta + meta_page::slots), file.data.size / slot_size(file) + 1));
     std::vector<std::uint8_t> room(slot_size(file));
     // Where the cut has also cost pages of the index, only the numbers of records tell.
-    const std::uint32_t known = get_be32(find_page(view, 1) + meta_page::records);
+    const std::uint32_t known = get_be32(meta + meta_page::records);
     const slot_counts found = count_slots(view, slots, room);
     std::uint32_t lost = 0;
     const index_key& key = file.keys.front();
@@ -166,6 +168,7 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     storage_refresh(file.data, 0);
     page_view view = begin_view(file);
     const std::uint8_t* meta = find_page(view, 1);
+    if (meta == nullptr) return report("The control file is damaged"), false;
     std::uint32_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots),
                   known = get_be32(meta + meta_page::records);
     std::vector<std::uint8_t> room(slot_size(file));

@@ -406,6 +406,23 @@ TEST(damaged_files, take_no_room_for_what_is_not_there) {
     EXPECT_EQ(faults_of(path), "");
 }
 
+// Its state names a journal that doesn't exist, while somebody looks at the indexes.
+TEST(damaged_files, end_no_program_by_their_live_control_file) {
+    scratch_directory directory;
+    const std::string path = directory.file("live");
+    build(path, 60);
+    const int handle = isopen(path, ISINOUT + ISMANULOCK);
+    isam_file& file = *find_handle(handle)->file;
+    const std::uint64_t state = file.control.block->state;
+    file.control.block->state = state | 3;
+    EXPECT_FALSE(verify_indexes(file, {}));
+    EXPECT_GT(count_lost_records(file), 1U);
+    EXPECT_FALSE(head_is_sound(file, 0));
+    file.control.block->state = state;
+    isclose(handle);
+    EXPECT_EQ(faults_of(path), "");
+}
+
 // Whoever may write a file can give it terabytes that take little room on the disk.
 TEST(damaged_files, keep_nobody_for_as_long_as_they_are) {
     scratch_directory directory;

@@ -37,6 +37,7 @@ bool head_is_sound(isam_file& file, std::uint32_t page) {
     std::vector<std::uint8_t> right = first_pages(file);
     const std::uint8_t* wanted = right.data() + std::size_t{page} * page_size;
     const std::uint8_t* found = find_page(begin_view(file), page);
+    if (found == nullptr) return false;  // by a live control file that is damaged
     if (page != 0) return std::memcmp(wanted, found, page_size) == 0;
     constexpr std::size_t behind_version = head_page::version + 1;  // which others may set
     return std::memcmp(wanted, found, head_page::version) == 0 &&
