@@ -15,6 +15,8 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/file_writers.h"
+#include "lib/held_file.h"
+#include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
@@ -105,30 +107,39 @@ static mode_t mode_of_new(const std::string& path) {
     return widest;
 }
 
+// The user's own, where no colleague can have put one that is open to him, is meant for whoever reads it.
+static bool is_users_choice(int file, const struct stat& status) {
+    return (status.st_uid == geteuid() || status.st_uid == 0) &&
+           (!(status.st_mode & 077) || is_in_users_place(system_name(file)));
+}
+
 // Asked for each change, and seldom answered otherwise than for the last one.
 static bool may_readers_see(int file, const struct stat& status, audited_object& audited) {
-    const object_info& object = *audited.object;
+    object_info& object = *audited.object;
     const int records = is_local(object) ? file_of_records(driver_of(object), object.o_fd) : -1;
-    struct stat source;
-    if (records < 0 || fstat(records, &source) != 0) return true;
+    struct stat source {};
+    if (is_local(object) && (records < 0 || fstat(records, &source) != 0)) return true;
     const auto is_known = [](const struct stat& now, const struct stat& before) {
         return is_same_file(now, before) && has_rights_of(now, before);
     };
     if (is_known(status, audited.shown_in) && is_known(source, audited.source)) return true;
-    if (!may_all_read_who_read(file, records)) return false;
+    const auto may_read = [&] {
+        return records >= 0 ? may_all_read_who_read(file, records)
+                            : !(status.st_mode & 044 & ~mode_of_copy(object, prg->audit_file));
+    };
+    if (!is_users_choice(file, status) && !may_read()) return false;
     audited.shown_in = status;
     audited.source = source;
     return true;
 }
 
-// Whoever has made it lets people read there what the program changes.
+// Whoever has put it there lets people read there what the program changes.
 static bool may_hold_changes(int file) {
     struct stat status;
     if (fstat(file, &status) != 0) return false;
-    const bool is_trusted = status.st_uid == geteuid() || status.st_uid == 0;
-    return is_trusted || !S_ISREG(status.st_mode) ||
-           std::ranges::all_of(
-               prg->audits, [&](audited_object& audited) { return may_readers_see(file, status, audited); });
+    return S_ISCHR(status.st_mode) || std::ranges::all_of(prg->audits, [&](audited_object& audited) {
+               return may_readers_see(file, status, audited);
+           });
 }
 
 namespace {

@@ -1032,13 +1032,20 @@ TEST_F(rights, what_is_made_of_a_file_in_a_closed_folder_is_private) {
         FIELD words PIC X(21)
         OBJECT notes TYPE ISAM FILE "$HOME/notes" RECORD words END-RECORD KEY words
         PROCEDURE main AUDIT notes TO "changes" GET notes FIRST LOCK DELETE notes INSERT notes END-PROCEDURE)");
-    site().as("carl", R"(chmod 700 ~; cd ../programs && zorcmp -ln watched_home
-        cd ~ && rm -f notes.* && umask 022 && zorspl -b 0 wages)");
-    EXPECT_EQ(site().as("carl", "rm -f changes; zorspl -b 0 watched_home && stat -c %a changes"), "600\n");
-    site().as("carl", "rm changes");
-    site().as("ann", "touch changes; chmod 666 changes");
-    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 watched_home 2>&1; true"), "Can't open audit log file");
-    EXPECT_EQ(site().as("ann", "cat changes"), "");
+    site().as("carl", "chmod 700 ~; cd ../programs && zorcmp -ln watched_home");
+    const std::string watch =
+        "(cd; rm -f notes.*; umask 022; zorspl -b 0 wages); zorspl -b 0 watched_home 2>&1; ";
+    EXPECT_EQ(site().as("carl", "rm -f changes; " + watch + "stat -c %a changes"), "600\n");
+    // A colleague may have put one of the user's own there that is open to her.
+    for (const char* owner : {"ann", "carl"}) {
+        site().as(owner, "rm -f changes; touch changes; chmod 666 changes");
+        EXPECT_HOLDS(site().as("carl", watch + "true"), "Can't open audit log file");
+        EXPECT_EQ(site().as("ann", "cat changes"), "") << owner;
+    }
+    // Where nobody else can have put it, he has chosen it.
+    EXPECT_HOLDS(site().as("carl", R"(cd; chmod 755 .; touch changes; chmod 644 changes
+        rm -f notes.*; (umask 077; zorspl -b 0 wages); zorspl -b 0 watched_home 2>&1; cat changes; rm changes)"),
+                 "carl earns");
     site().as("carl", "rm -f ~/notes.* changes; chmod 755 ~");
 }
 
