@@ -29,6 +29,7 @@ static bool fail(int error) {
 
 bool record_reader::open(bool alone) {
     if (!file.open(mode_read_only | mode_tolerant | (alone ? mode_lock : 0))) return false;
+    may_change = !alone && layout.file_type == 'I' && file.is_local();
     struct stat status;
     if (!holds_lines(layout) || !file.is_local() || fstat(file.handle(), &status) != 0) return true;
     const auto size = static_cast<std::size_t>(status.st_size);
@@ -39,6 +40,8 @@ bool record_reader::open(bool alone) {
 
 bool record_reader::start(bool from_the_end) {
     backwards = from_the_end;
+    brought.clear();
+    next_missed = 1;
     unread = mapped;
     if (unread.starts_with("\xEF\xBB\xBF")) unread.remove_prefix(3);  // with which spreadsheets mark UTF-8
     number = 0;
@@ -79,9 +82,30 @@ bool record_reader::read_line(std::uint8_t* record) {
     return true;
 }
 
+// Those that somebody has moved to where reading by the key had passed already. Their numbers never change.
+bool record_reader::read_missed(std::uint8_t* record) {
+    static constexpr is_key_desc by_number{};
+    for (;; ++next_missed) {
+        while (has_number(brought, static_cast<std::uint32_t>(next_missed))) ++next_missed;
+        isrecnum = next_missed;
+        if (isstart(file.handle(), &by_number, 0, record, ISGTEQ) != 0 ||
+            isread(file.handle(), record, ISNEXT) != 0)
+            return fail(iserrno == ISERR_NOT_FOUND ? ISERR_END : iserrno);
+        next_missed = isrecnum;
+        if (add_number(brought, static_cast<std::uint32_t>(isrecnum))) return true;
+    }
+}
+
+bool record_reader::read_once(std::uint8_t* record) {
+    while (file.call(io_op::read, backwards ? mode_previous : mode_next, record) >= 0)
+        if (add_number(brought, static_cast<std::uint32_t>(isrecnum))) return true;
+    return iserrno == ISERR_END && read_missed(record);
+}
+
 bool record_reader::read(std::uint8_t* record) {
     number += backwards ? -1 : 1;
     if (!mapped.empty()) return read_line(record);
+    if (may_change) return read_once(record);
     return file.call(io_op::read, backwards ? mode_previous : mode_next, record) >= 0;
 }
 

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "dbaccess/record_numbers.h"
 #include "dbutil/copy/copy_plan.h"
 #include "dbutil/data_file.h"
 #include "lib/file_rights.h"
@@ -25,7 +26,7 @@ class record_reader {
     explicit record_reader(const copy_side& side) : layout(side.layout), file(side.layout, side.file) {}
     ~record_reader() { close(); }
 
-    bool open(bool alone);
+    bool open(bool alone);  // others may work in the file unless `alone`; each record still comes once
     bool start(bool from_the_end);
     int known_count();  // -1 unless it is an indexed file
     bool read(std::uint8_t* record);
@@ -35,12 +36,17 @@ class record_reader {
 
   private:
     bool read_line(std::uint8_t* record);
+    bool read_once(std::uint8_t* record);
+    bool read_missed(std::uint8_t* record);
 
     const object_layout& layout;
     data_file file;
     bool backwards = false;
     std::string_view mapped, unread;
     long number = 0;
+    bool may_change = false;  // the indexed file, while it is read
+    record_numbers brought;   // of such a file
+    std::int32_t next_missed = 1;
 };
 
 // A file that is made anew is written under another name, and takes its place when `finish` has brought it to
