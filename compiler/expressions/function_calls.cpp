@@ -22,7 +22,8 @@ struct function_call {
     code_link aggregate = 0;  // what put_aggr made of an aggregate's argument
     int arguments = 0;
     int text_length = 0;        // of all arguments together
-    value_shape recorded = {};  // of the argument that later ones must agree with
+    int width = 0;              // the last number that is written out
+    value_shape recorded = {};  // of the arguments that must agree
     bool has_recorded = false;
 };
 
@@ -107,6 +108,7 @@ static bool agrees(function_call& call, int kind) {
     call.recorded.size = std::max(call.recorded.size, shape.size);
     call.recorded.ints = std::max(call.recorded.ints, shape.ints);
     call.recorded.decs = std::max(call.recorded.decs, shape.decs);
+    if (call.recorded.type == column_type::numeric) call.recorded.type = shape.type;
     return true;
 }
 
@@ -151,7 +153,6 @@ static int one_argument(function_call& call, int kind) {
     } else if (value_chain(chain)) {
         return -1;
     }
-    const bool first = !call.has_recorded;
     if (!agrees(call, kind)) return statement_fault(ce_parameter_types_wrong);
     if (is_aggregate(call.function.id)) {
         if (aggregate_argument(call, chain)) return -1;
@@ -159,9 +160,11 @@ static int one_argument(function_call& call, int kind) {
         put_code(genop(op_argument), op_argument_operands::chain, chain);
     }
     const bool shapes_result = std::abs(kind) == arg_any || std::abs(kind) == arg_shaping_field;
-    if (first && shapes_result && call.function.id != kw_count && call.function.code != fn_format_pic)
+    if (shapes_result && call.function.id != kw_count && call.function.code != fn_format_pic)
         take_result_shape(call);
     call.text_length += shape.size;
+    if (const code_link literal = shape.numeric() ? single_literal(chain) : 0)
+        call.width = static_cast<int>(std::clamp<double>(literal_value(literal), 0, fd_packed));
     call.arguments++;
     return 0;
 }
@@ -220,11 +223,13 @@ static int get_func_args(function_call& call) {
 // program, which names the field that receives it; a column that is made for the result must hold all of it.
 static void make_room_for_text(function_call& call) {
     constexpr std::array of_texts{fn_concat,       fn_str_concat, fn_upper_case, fn_lower_case,
-                                  fn_left_justify, fn_justify,    fn_sub_string};
-    constexpr int longest_column = 4096;
-    if (!select_rules->define_column || std::ranges::count(of_texts, call.function.code) == 0) return;
+                                  fn_left_justify, fn_justify,    fn_sub_string, fn_format_pic};
+    constexpr int longest_column = fd_packed - 1;  // that a descriptor can tell
+    const bool makes_column = select_rules->define_column || supplied_operands;
+    if (!makes_column || std::ranges::count(of_texts, call.function.code) == 0) return;
+    const int length = std::max(call.text_length, call.function.code == fn_justify ? call.width : 0);
     call.function.result =
-        static_cast<field_desc>(std::clamp<int>(call.text_length, call.function.result, longest_column));
+        static_cast<field_desc>(std::clamp<int>(length, call.function.result, longest_column));
 }
 
 static void emit_call(const function_call& call) {

@@ -11,6 +11,7 @@
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/evaluator.h"
 #include "enquiry/common/extract.h"
+#include "enquiry/common/made_texts.h"
 #include "enquiry/common/result_size.h"
 #include "language/compile_messages.h"
 #include "lib/values/value_format.h"
@@ -68,11 +69,12 @@ static list_column* new_column() {
 }
 
 // A number keeps more decimals than it shows: a picture and the sums go by its true value.
-static void newfield(list_column& column) {
+static void newfield(list_column& column, code_link value) {
     column.shown = form_of_value(fd_float);
     const int places = decimals(column.shown.desc);
     column.desc =
         shape.alpha() ? column.shown.desc : result_desc(fd_float | fd_rounded, most_result_digits, places);
+    if (makes_text(value)) column.shown.desc = shown_length(column.shown.desc);
 }
 
 static bool read_operator(assignment& set) {
@@ -95,7 +97,7 @@ static bool read_assignment(assignment& set, set_kind kind) {
         target.suppressed = true;
     }
     if (!read_operator(set) || !read_value(set.value)) return false;
-    if (is_new && !(set.combine && shape.alpha())) newfield(target);
+    if (is_new && !(set.combine && shape.alpha())) newfield(target, set.value.chain);
     if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }

@@ -7,6 +7,7 @@
 
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/evaluator.h"
+#include "enquiry/common/made_texts.h"
 #include "enquiry/common/result_size.h"
 #include "language/compile_messages.h"
 #include "lib/values/value_format.h"
@@ -138,6 +139,7 @@ bool read_shown_expression(list_expression& value, shown_form& shown) {
     if (!read_value(value)) return false;
     const list_column* const column = only_column_of(value.chain);
     shown = column ? column->shown : form_of_value(fd_float);
+    if (!column && makes_text(value.chain)) shown.desc = shown_length(shown.desc);
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include "display/process/notifications.h"
 #include "enquiry/common/extract.h"
 #include "enquiry/common/generator.h"
+#include "enquiry/common/made_texts.h"
 #include "enquiry/common/row_sort.h"
 #include "lib/program_hooks.h"
 #include "lib/values/stored_values.h"
@@ -43,7 +44,8 @@ static void add_column(const xtr_column& described, int element) {
     column.name = described.name;
     column.occurs = described.occurs;
     column.offset = described.offset + element * described.length;
-    column.desc = column.shown.desc = described.desc;
+    column.desc = described.desc;
+    column.shown.desc = shown_desc(described);
     column.shown.type = described.type;
     column.titles = {described.title.substr(0, longest_title_line)};
     column.drill = described.drill;

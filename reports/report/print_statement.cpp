@@ -4,6 +4,7 @@
 
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/generator.h"
+#include "enquiry/common/made_texts.h"
 #include "enquiry/common/result_size.h"
 #include "lib/values/value_format.h"
 #include "reports/report/parsing.h"
@@ -22,7 +23,7 @@ struct item_in_work {
 }  // namespace
 
 static field_desc desc_of_value(const rpt_print_item& item) {
-    if (item.only_column) return item.only_column->desc;
+    if (item.only_column) return shown_desc(*item.only_column);
     if (const code_link literal = single_literal(item.value))
         return get_code(literal, op_literal_operands::desc);
     if (shape.alpha()) return 0;

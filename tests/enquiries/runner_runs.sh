@@ -90,13 +90,24 @@ says "$(printf '\n%.0s' {1..255}; echo 'select nothing from customers')" /255
 
 # --- errors of the run
 says 'select sales[slot] from plans' 'Field name : sales/Subscript value : 4/255'
-says 'select big = nr * nr * nr from many' "column 'big'/255"
-says 'select big = nr * nr * nr from many where big > 20000000000' "column 'big'/255"
+says 'select early = {d "5/1/2000"} - nr * 20 from many' "column 'early'/255"
+says 'select early = {d "5/1/2000"} - nr * 20 from many where early < 0' "column 'early'/255"
 gives 'select item-no big = price * price * price * price * price from items where big < 30000' 'N-100|20030.42/0'
 says 'select town from customers where cust-no = (select cust-no from orders)' 'returned 4 records, use ALL/ANY SELECT/255'
 says 'select town from customers format is excel' 'Can not connect to DDE/*tested)/255' -b
 says 'select town from customers where town = input "Town"' "INPUT can't be answered in batch*/255"
 says 'insert into customers select * from customers' 'Operation : INSERT/*Key is :/ cust-no: 1001/255'
+
+# --- a calculated column holds all that its operands can give
+gives 'select big = nr * nr * nr from many where big > 26980000000' 27000000000/0
+gives 'select slot * 5000 * slot from plans where slot = 4' 80000/0
+gives 'select max(slot * 9000) from plans' 36000/0
+gives 'select kind = idx(slot, "S", "M", "SL", "S") n = count from plans group by kind' 'M|1/S|2/SL|1/0'
+gives 'select idx(slot, 5, 1000, 2.75, 0) from plans' '5.00/1000.00/2.75/0.00/0'
+alike='concat("Yorkshire Agricultural Machinery Company ", town)'
+for whole in "upper-case($alike)" "right-justify($alike, 70)" "format-pic($alike, \"x(70)\")" "idx(1, $alike)"; do
+    gives "select count from customers where $whole not in (select $whole from customers)" 0
+done
 
 # --- what is divided by zero is no number
 gives 'select nr 6 / (nr - 1) from many where nr in (1, 3)' '1|????????????/3|3.0000/0'

@@ -38,6 +38,8 @@ TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
         {"select upper_case(concat('a text that is just forty letters long: ', cu_name)) t from custs where "
          "cu_no = 1",
          "A TEXT THAT IS JUST FORTY LETTERS LONG: ABEL", "t"},
+        {"select idx(cu_no, 'S', 'low') k, idx(cu_no, 5, 2.75) v from custs order by v", "low|2.75; S|5",
+         "k v"},
         {"select cu_since from custs where cu_no = 2 union select cu_since + 1 from custs where cu_no = 1",
          "31046; 45350", "cu_since"},
     };

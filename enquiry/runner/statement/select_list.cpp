@@ -6,6 +6,7 @@
 #include "compiler/definitions/name_checks.h"
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/evaluator.h"
+#include "enquiry/common/made_texts.h"
 #include "enquiry/common/result_size.h"
 #include "enquiry/runner/statement/statement_parts.h"
 #include "language/function_table.h"
@@ -18,8 +19,8 @@ static field_desc amount_desc(int digits) {
     return result_desc(fd_float | fd_rounded, std::max(digits, digits_of_a_double - shape.decs), shape.decs);
 }
 
-// Only a float can hold what is divided by zero.
-static bool divides(code_link chain) {
+// Only a float can hold what is divided by zero, and a product, which outgrows the digits of its factors.
+static bool needs_float(code_link chain) {
     const auto is_float = [](const query_field* field) { return (field->desc & fd_float) != 0; };
     const auto is_literal = [](code_link op) {
         return op != 0 && get_code(op, op_record::code) == op_push_literal && literal_value(op) != 0;
@@ -28,11 +29,12 @@ static bool divides(code_link chain) {
     return std::ranges::any_of(code_list(chain, op_record::next), [&](code_link op) {
         const code_link before = std::exchange(divisor, op);
         switch (get_code(op, op_record::code)) {
+            case op_multiply: return true;
             case op_divide:
             case op_remainder: return !is_literal(before);
-            case op_argument: return divides(get_code(op, op_argument_operands::chain));
+            case op_argument: return needs_float(get_code(op, op_argument_operands::chain));
             case op_push_aggregate:
-                return divides(
+                return needs_float(
                     enquiry.aggregates[get_code(op, op_aggregate_operands::aggregate) - 1].argument);
             case op_push_field: return is_float(&field_numbered(get_code(op, op_push_field_operands::field)));
             case op_select:
@@ -49,12 +51,13 @@ static void take_shape(query_field& column) {
     if (shape.numeric()) {
         const int digits = shape.ints + (get_code(column.expression, op_record::next) != 0);
         const bool is_moment = is_date_or_time(shape.type);
-        const bool is_amount = (shape.decs > 0 && !is_moment) || divides(column.expression);
+        const bool is_amount = (shape.decs > 0 && !is_moment) || needs_float(column.expression);
         column.desc = is_amount ? amount_desc(digits) : result_desc(fd_binary, digits, shape.decs);
         if (is_moment) column.desc &= ~fd_signed;
     } else {
         column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
         if (column.type != column_type::string) column.type = column.dtype = column_type::alpha;
+        if (makes_text(column.expression)) column.dtype = column_type::none;
     }
     column.length = bytesize(column.desc);
 }
