@@ -10,6 +10,7 @@
 #include "language/screen_messages.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/table/table_format.h"
 #include "lib/values/value_format.h"
 #include "runtime/program/database_error.h"
 
@@ -69,22 +70,27 @@ void fail(const std::string& text) {
     end_enquiry(-1);
 }
 
-static void dumpkey(query_object& object, std::vector<std::string>& lines) {
+// The record's first key; or of a duplicate its unique ones, since one of these refuses it.
+static void dumpkey(query_object& object, bool is_duplicate, std::vector<std::string>& lines) {
     constexpr field_desc longest_text = 39;
     if (object.layout.keys.empty()) return;
     const std::uint8_t* const record =
         &object == enquiry.statement().target ? object.file->record() : object.cursor.record();
     lines.push_back(text_format("%s    :", text_of(runner_text::key_is)));
-    for (const object_key_part& part : object.layout.keys[0].parts) {
-        const object_field& field = *object.layout.find(part.field);
-        const field_desc shown = is_numeric(field.desc) ? field.desc : std::min(field.desc, longest_text);
-        lines.push_back("    " + std::string(field.name) + ": " +
-                        fmt_fld(record + field.offset, shown, field.type));
+    for (const object_key& key : object.layout.keys) {
+        if (is_duplicate ? !(key.flags & key_rec::unique) : &key != &object.layout.keys.front()) continue;
+        for (const object_key_part& part : key.parts) {
+            const object_field& field = *object.layout.find(part.field);
+            const field_desc shown = is_numeric(field.desc) ? field.desc : std::min(field.desc, longest_text);
+            lines.push_back("    " + std::string(field.name) + ": " +
+                            fmt_fld(record + field.offset, shown, field.type));
+        }
     }
 }
 
 static void report_ioerror(std::string_view operation, const object_info* file, int error, bool show_key) {
-    const std::string status = database_error_text(error != -1 ? error : iserrno > 0 ? iserrno : errno);
+    if (error == -1) error = iserrno > 0 ? iserrno : errno;
+    const std::string status = database_error_text(error);
     std::vector<std::string> lines{text_of(runner_text::operation) + (" : " + std::string(operation))};
     const auto object = std::ranges::find(enquiry.objects, file, &query_object::file);
     const bool is_known = file && object != enquiry.objects.end();
@@ -97,7 +103,7 @@ static void report_ioerror(std::string_view operation, const object_info* file, 
         show_note(text_of(runner_text::no_object_name));
     }
     lines.push_back(text_of(runner_text::status) + ("    : " + status));
-    if (is_known && show_key) dumpkey(*object, lines);
+    if (is_known && show_key) dumpkey(*object, error == ISERR_DUPLICATE, lines);
     error_box(runner_text::io_error, lines);
 }
 

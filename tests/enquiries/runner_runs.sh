@@ -109,6 +109,17 @@ for whole in "upper-case($alike)" "right-justify($alike, 70)" "format-pic($alike
     gives "select count from customers where $whole not in (select $whole from customers)" 0
 done
 
+# --- a tab in a text, and a duplicate under another key than the first
+program towns << 'END'
+FIELD place-no PIC 99  FIELD place PIC X(6)
+OBJECT places TYPE ISAM FILE "places" RECORD place-no place END-RECORD  KEY IS place  KEY IS place-no UNIQUE
+PROCEDURE main  OPEN places CREATE  SET place-no = 1  SET place = concat("a", ascii-char(9), "b")  INSERT places  END-PROCEDURE
+END
+zorspl -b towns < /dev/null
+zordict load firm towns.op6 > /dev/null
+gives 'select place place-no from places' $'a\tb|1/0'
+says 'insert into places select * from places' 'Key is :/ place-no: 1/255'
+
 # --- what is divided by zero is no number
 gives 'select nr 6 / (nr - 1) from many where nr in (1, 3)' '1|????????????/3|3.0000/0'
 gives 'select nr from many where nr < 4 and 6 % (nr - 1) = 0' 2/3/0

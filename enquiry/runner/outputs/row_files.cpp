@@ -42,6 +42,12 @@ std::string field_text(const std::uint8_t* field, const xtr_column& column) {
     return text;
 }
 
+// For other programs: with the tabs that a screen or printer must not get.
+static std::string plain_text(const std::uint8_t* field, const xtr_column& column) {
+    const std::string_view text = strip_trail(get_text({field, column.desc}));
+    return std::string(text.empty() ? " " : text);
+}
+
 namespace {
 
 class output_file {
@@ -103,7 +109,7 @@ class line_maker {
         const bool is_number = is_numeric(column.desc);
         // A decimal comma would part the number, and only English months are read everywhere.
         is_external_field = is_number && (with_commas || is_moment(column.type));
-        std::string text = field_text(field, column);
+        std::string text = is_number ? field_text(field, column) : plain_text(field, column);
         if (!is_number) make_fit_for_line(text, with_commas ? '\0' : '|');
         if (!with_commas || is_number) {
             line += text;
