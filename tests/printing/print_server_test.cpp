@@ -9,6 +9,7 @@
 #include <random>
 
 #include "lib/piped_child.h"
+#include "tests/support/expect_holds.h"
 
 using namespace std::string_literals;
 
@@ -29,7 +30,8 @@ struct print_server : testing::Test {
         ASSERT_NE(mkdtemp(directory.data()), nullptr);
         std::ofstream(directory + "/r.xml")
             << prologue << page_1 << "<page/>" << page_2 << "<soft_page/>" << page_3 << epilogue;
-        std::ofstream(directory + "/r.xsl") << "style";
+        std::ofstream(directory + "/r.xsl")
+            << R"(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"/>)";
         sockaddr_in address{
             AF_INET, htons(4000), {htonl(0x7F010001 + (std::random_device()() & 0x3FFFFE))}, {}};
         host = inet_ntoa(address.sin_addr);
@@ -83,10 +85,16 @@ TEST_F(print_server, gets_the_pages_asked_for) {
          page_1 + "<page/>" + page_2 + "<soft_page/>" + page_3},
         {{"-f", "7", "-t", "9"}, R"(printer="",copies="1",frompage="3",topage="3",orientation="0")", page_3},
     };
+    std::string style;  // without what could harm the server
+    piped_child maker(
+        {std::getenv("TALVEN") + "/bin/xsltpage"s, "-Q", "-XSL", directory + "/r.xsl", "-OUT", "/dev/stdout"},
+        piped_child::from_output);
+    read_blocks(maker.output(), [&](std::string_view bytes) { return style += bytes, true; });
+    EXPECT_HOLDS(style, "stylesheet");
     for (const auto& [arguments, options, pages] : cases) {
         const exchange job = serve(arguments, accepted + counted("", 2) + accepted + accepted + accepted);
         EXPECT_TRUE(job.received == "XPRN" + counted("1.0.0", 2) + counted(options, 2) +
-                                        counted(prologue + pages + epilogue, 4) + counted("style", 4))
+                                        counted(prologue + pages + epilogue, 4) + counted(style, 4))
             << options << '\n'
             << job.received.substr(0, 300);
         EXPECT_EQ(job.shown, "");
