@@ -128,9 +128,10 @@ static std::string field_value(const section_template& to, const xml_field& fiel
     const std::string own = path_of_value(to.section, field);
     if (field.literal_in != 0) {
         const std::string literal = literal_text(field.literal);
-        if (field.literal_end == 0) return literal;
-        return "<xsl:if test=\"@tag &lt; " + std::to_string(field.literal_end) + "\">" + literal +
-               "</xsl:if>" + xsl_value_of(own);
+        if (!field.has_other_texts) return literal;
+        const std::string end =
+            field.literal_end > 0 ? " and @tag &lt; " + std::to_string(field.literal_end) : "";
+        return "<xsl:if test=\"not(" + own + ")" + end + "\">" + literal + "</xsl:if>" + xsl_value_of(own);
     }
     if (!field.link) return xsl_value_of(own);
     const std::string style = to.link_colour.empty() ? "" : " style=\"color:" + to.link_colour + '"';

@@ -55,27 +55,36 @@ static void put_element(std::string& out, const std::string& name, std::string_v
     ((out += "</") += name) += '>';
 }
 
-static bool is_literal(const xml_field& field) {
-    return field.literal_in != 0 && field.literal_end == 0;
+// The literal isn't shown in an element that has one of its name.
+static void put_in_place_of_literal(spool_ctx& report, xml_field& field, std::string_view text) {
+    if (!field.has_other_texts) report.flags |= sf_stale_stylesheet;
+    field.has_other_texts = true;
+    put_element(report.out_buf, field.elem_name, text, field.place);
 }
 
-static void end_literal(spool_ctx& report, const xml_section& section, xml_field& field) {
-    field.literal_end = section.last_tag;
-    report.flags |= sf_stale_stylesheet;
-}
-
-static void end_missing_literals(spool_ctx& report, xml_section& section) {
+// What most elements lack is a value from then on: a first record with many lines would else leave its mark
+// in all others.
+static void hide_missing_literals(spool_ctx& report, xml_section& section) {
     for (auto& [line, row] : section.rows)
-        for (xml_field& field : row)
-            if (is_literal(field) && field.literal_in != section.element_count)
-                end_literal(report, section, field);
+        for (xml_field& field : row) {
+            if (field.literal_in == 0 || field.literal_end != 0) continue;
+            if (field.literal_in == section.element_count) {
+                ++field.had;
+            } else if (++field.lacked <= field.had) {
+                put_in_place_of_literal(report, field, "");
+            } else {
+                field.has_other_texts = true;
+                field.literal_end = section.last_tag;
+                report.flags |= sf_stale_stylesheet;
+            }
+        }
 }
 
 int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break) {
     std::string& open = report.sections->open_path;
     while (!lies_within(path, open)) {
         xml_section& section = find_xml_section(report, open);
-        end_missing_literals(report, section);
+        hide_missing_literals(report, section);
         section.sect_line = 1;
         for (auto& [field, lines] : section.field_lines) lines.first_line = lines.last_line = 0;
         section.page_break |= page_break;
@@ -213,20 +222,20 @@ int print_sf_xml(spool_ctx& report, const xml_value& value) {
     const std::string_view name = fitting_text(value.name, longest_name);
     xml_field_lines& lines = lines_of_field(section, name);
     if (!note_line(section, lines, value)) return -1;
-    const bool never_changes = value.flags & xml_literal;
-    const bool is_repeated =
-        lines.first_line != section.sect_line && !never_changes && !is_named_by_line(name);
+    const bool is_literal = value.flags & xml_literal;
+    const bool is_repeated = lines.first_line != section.sect_line && !is_literal && !is_named_by_line(name);
     xml_field& field = find_xml_field(report, section, name, is_repeated, value);
     field.fld_width = std::max(field.fld_width, static_cast<int>(value.text.size()));
 
     const std::string_view text = without_padding(value.text, value.flags);
-    if (is_literal(field)) {
+    if (field.literal_in != 0 && field.literal_end == 0) {
         field.literal_in = section.element_count;
-        if (never_changes && value.text == field.literal) return sf_status(report);
-        end_literal(report, section, field);
+        if (is_literal && value.text == field.literal) return sf_status(report);
+        put_in_place_of_literal(report, field, text);
+    } else {
+        if (text.empty()) return sf_status(report);
+        put_element(report.out_buf, field.elem_name, text, field.place);
     }
-    if (text.empty()) return sf_status(report);
-    put_element(report.out_buf, field.elem_name, text, field.place);
     section.line_state = xml_section::line_written;
     if (field.link && !field.link->other_name.empty()) {
         if (field.link_no == 0) field.link_no = ++section.link_count;

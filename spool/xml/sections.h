@@ -9,7 +9,8 @@
 
 // Beside the attributes of a printed value.
 inline constexpr report_attr xml_right = 0x800, xml_centred = 0x1000;
-// Never changes, and so stands in the stylesheet only, as long as all of the section's elements have it.
+// Never changes, and so stands in the stylesheet only: but for elements that have it not or otherwise, and
+// for texts that the section's first element didn't have.
 inline constexpr report_attr xml_literal = 0x2000;
 
 struct xml_colours {
@@ -32,9 +33,10 @@ struct xml_field {
     int link_no = 0;  // of the element with the link's other value; 0 while there is none
 
     std::string literal;
-    int literal_in = 0;  // the section's last element that had it; 0: this isn't a literal
-    // The tag of the first element that has it not or otherwise: from there on it is a value. 0: none.
-    unsigned long literal_end = 0;
+    int literal_in = 0;       // the section's last element that had it; 0: this isn't a literal
+    int had = 0, lacked = 0;  // elements
+    bool has_other_texts = false;
+    unsigned long literal_end = 0;  // elements from this tag on have it as a value; 0: none
 };
 
 struct xml_element_name {
