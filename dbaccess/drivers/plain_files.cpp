@@ -154,7 +154,7 @@ int plain_file_temp_name(const io_call& call, char kind) {
 bool was_removed(int fd) {
     struct stat status, output;
     return fstat(fd, &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink == 0 &&
-           !(fstat(STDOUT_FILENO, &output) == 0 && output.st_ino == status.st_ino);  // which may have no name
+           !(fstat(STDOUT_FILENO, &output) == 0 && is_same_file(output, status));  // which may have no name
 }
 
 bool enter_gate(int handle, const std::string& path, control_byte byte, mapped_file& gate) {
@@ -189,7 +189,10 @@ static bool lock_end(int fd, mapped_file& gate) {
     const auto take = [&] {
         if (lock(io_locking::try_once)) return 0;
         if (errno != EAGAIN || ++tries < tries_without || path.empty()) return -1;
-        if (!lock(io_locking::wait_shared)) return -1;
+        if (!lock(io_locking::wait_shared)) {
+            if (errno == EINTR) errno = EAGAIN;  // the outer wait knows how long an ending program tries
+            return -1;
+        }
         if (enter_gate(fd, path, control_byte::setup, gate)) return 0;
         lock(io_locking::unlock);
         errno = EAGAIN;

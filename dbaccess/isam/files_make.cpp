@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <tuple>
 
 #include "dbaccess/isam/files.h"
 #include "dbaccess/isam/filling.h"
@@ -64,9 +65,10 @@ static int move_name(const std::string& from, const std::string& to) {
 static int finish_data(const std::string& path) {
     struct stat data, other;
     if (lstat((path + new_data).c_str(), &data) != 0) return errno == ENOENT ? 0 : errno;
-    const bool has_other =
-        lstat((path + ".idx").c_str(), &other) == 0 || lstat((path + ".dat").c_str(), &other) == 0;
-    if (!has_other || other.st_uid == data.st_uid) return move_name(path + new_data, path + ".dat");
+    // Without records there, these may be the only ones.
+    const bool has_records = lstat((path + ".dat").c_str(), &other) == 0;
+    if (has_records) std::ignore = lstat((path + ".idx").c_str(), &other);  // whose owner counts first
+    if (!has_records || other.st_uid == data.st_uid) return move_name(path + new_data, path + ".dat");
     remove_name(path + new_data);
     return 0;
 }
