@@ -24,6 +24,9 @@ using access_grants = std::vector<access_grant>;
 access_grants grants_of(const file_rights& file, mode_t right);
 access_grants only_allowed(access_grants grants);
 
+// The super-user, and whoever owns this program: he could have changed it, too.
+bool may_act_as_anybody(uid_t user);
+
 // Whether the user, all of the group, or everybody may do it. Groups are compared by their ids, not by who
 // belongs to them.
 bool are_allowed(const access_grants& grants, const access_grant& people);

@@ -11,13 +11,8 @@
 
 #include "lib/held_file.h"
 
-// The user, the super-user, and whoever owns this program: he could have changed it, too.
 static bool is_other(uid_t user) {
-    static const uid_t installer = [] {
-        struct stat program;
-        return stat("/proc/self/exe", &program) == 0 ? program.st_uid : 0;
-    }();
-    return user != geteuid() && user != 0 && user != installer;
+    return user != geteuid() && !may_act_as_anybody(user);
 }
 
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
