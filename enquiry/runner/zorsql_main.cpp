@@ -13,7 +13,7 @@
 #include "enquiry/common/exit_status.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
-#include "enquiry/runner/selection/authors.h"
+#include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/statement/statement.h"
 #include "language/scanner.h"
 #include "lib/file_rights.h"
@@ -25,6 +25,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "runtime/program/working_directory.h"
+#include "spool/spool.h"
 #include "spool/user_interface.h"
 
 // The libraries give a status above 0 for a signal only.
@@ -122,8 +123,11 @@ static void run_enquiry() {
     const bool selects = enquiry.statement().kind == statement_kind::select;
     if (!selects && security < highest_level) fail(text_of(runner_text::level_9_required));
     if (!selects && !_batched && !get_confirmation()) end_enquiry(-1);
-    // The job's copy doesn't tell who has written what it changes.
-    if (run.send_to_batch && (selects || is_users_own_enquiry())) {
+    if (run.send_to_batch) {
+        if (!selects) {  // now, as the job's copy doesn't tell who has written what it changes
+            open_data(report_directory());
+            close_data();
+        }
         put_in_batch(
             {run.filename, run.preprocessed, run.arguments, answers, run.is_debug, run.display_name});
         end_enquiry(0);

@@ -24,7 +24,8 @@ static std::set<std::string> files_of_text() {
     return files;
 }
 
-bool is_users_own_enquiry() {
+// With all that it includes.
+static bool is_users_own_enquiry() {
     return std::ranges::all_of(files_of_text(), is_users_own_work);
 }
 
