@@ -163,8 +163,10 @@ static int one_argument(function_call& call, int kind) {
     if (shapes_result && call.function.id != kw_count && call.function.code != fn_format_pic)
         take_result_shape(call);
     call.text_length += shape.size;
-    if (const code_link literal = shape.numeric() ? single_literal(chain) : 0)
-        call.width = static_cast<int>(std::clamp<double>(literal_value(literal), 0, fd_packed));
+    if (shape.numeric()) {
+        const code_link literal = single_literal(chain);
+        call.width = literal ? static_cast<int>(std::clamp<double>(literal_value(literal), 0, fd_packed)) : 0;
+    }
     call.arguments++;
     return 0;
 }
@@ -227,7 +229,9 @@ static void make_room_for_text(function_call& call) {
     constexpr int longest_column = fd_packed - 1;  // that a descriptor can tell
     const bool makes_column = select_rules->define_column || supplied_operands;
     if (!makes_column || std::ranges::count(of_texts, call.function.code) == 0) return;
-    const int length = std::max(call.text_length, call.function.code == fn_justify ? call.width : 0);
+    int length = std::max(call.text_length, call.function.code == fn_justify ? call.width : 0);
+    const bool names_last = call.function.code == fn_sub_string && call.arguments == 3 && call.width > 0;
+    if (names_last) length = std::min(length, call.width);
     call.function.result =
         static_cast<field_desc>(std::clamp<int>(length, call.function.result, longest_column));
 }
