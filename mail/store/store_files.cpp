@@ -9,8 +9,8 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "lib/site/user_registration.h"
 #include "mail/store/session.h"
+#include "spool/mail/recipients.h"
 
 bool write_at(int file, std::size_t offset, std::string_view bytes) {
     return lseek(file, static_cast<off_t>(offset), SEEK_SET) >= 0 && write_all(file, bytes);
@@ -44,15 +44,10 @@ void set_mail_owner(int file, const std::string& user, const std::string& direct
         fchown(file, owner, group) == 0 || fchown(file, unchanged, group) == 0;
 }
 
-bool has_mailbox(const std::string& user) {
-    user_entry entry;
-    return getpwnam(user.c_str()) || get_zor_user(user, entry) == 0;
-}
-
 bool is_mailbox_of(int file, const std::string& user) {
     const passwd* account = getpwnam(user.c_str());
     struct stat status {};
-    if (!account) return has_mailbox(user);
+    if (!account) return is_user_or_login(user);
     return fstat(file, &status) == 0 && (status.st_uid == account->pw_uid || status.st_uid == 0);
 }
 

@@ -19,9 +19,6 @@ bool append_whole(int file, std::string_view bytes);
 // group of `directory`, if one is named, comes first.
 void set_mail_owner(int file, const std::string& user, const std::string& directory = {});
 
-// Strangers choose the names that mail goes to, and in a home any file can lie beside the mailbox: only
-// who can log in or is registered has one.
-bool has_mailbox(const std::string& user);
 // Where everybody may make mailboxes, one can be somebody else's who has been first, and reads it.
 bool is_mailbox_of(int file, const std::string& user);
 

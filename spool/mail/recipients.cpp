@@ -13,6 +13,7 @@
 #include "lib/file_contents.h"
 #include "lib/letter_case.h"
 #include "lib/new_file.h"
+#include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
@@ -49,9 +50,9 @@ bool read_mail_list(const std::string& path, std::vector<std::string>& members) 
 }
 
 bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries) {
-    std::vector<std::string> lines;
-    if (!read_mail_list(path, lines)) return false;
-    for (const std::string& line : lines) {
+    std::string text;  // as much as a change reads: what is missing here would be removed there
+    if (!read_shared(path, text)) return false;
+    for (const std::string& line : filled_lines(text)) {
         std::vector<std::string> fields = fields_of(line);
         std::erase(fields, "");
         if (fields.empty()) continue;
@@ -107,10 +108,13 @@ static auto impostors(list_scope scope) {
     return [scope, users](const std::string& name) {
         const std::string wanted = lower_case(name);
         const auto is_named_so = [&](const mail_help_entry& user) {
-            return lower_case(user.name) == wanted || lower_case(user.comment) == wanted;
+            const bool has_full_name = user.comment.find(' ') != std::string::npos;  // else a mere comment
+            return lower_case(user.name) == wanted || (has_full_name && lower_case(user.comment) == wanted);
         };
-        return scope == list_scope::everybody && (getpwnam(name.c_str()) || getpwnam(wanted.c_str()) ||
-                                                  std::ranges::any_of(users, is_named_so));
+        const passwd* const account = getpwnam(wanted.c_str());  // lists may be called like the system's own
+        const bool is_person = account && (account->pw_uid == 0 || account->pw_uid >= first_person);
+        return scope == list_scope::everybody &&
+               (is_person || getpwnam(name.c_str()) || std::ranges::any_of(users, is_named_so));
     };
 }
 

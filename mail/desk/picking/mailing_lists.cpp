@@ -17,6 +17,7 @@
 #include "mail/oldscreen/oldscreen.h"
 #include "mail/store/services/pick_lists.h"
 #include "mail/store/session.h"
+#include "spool/mail/recipients.h"
 
 using namespace oldscreen;
 using name_set = std::set<std::string, std::less<>>;
@@ -55,7 +56,9 @@ static bool ask_new_list(WINDOW* window, mailing_list& list) {
     }
     const int answer = ask_yes_or_no(window, question_row, private_col, "Y", nullptr);
     list.is_private = answer == answered_yes;
-    return answer >= 0;
+    if (answer < 0 || list.is_private || may_name_public_list(list.name)) return answer >= 0;
+    message_str("List name cannot be a user name");  // nobody could mail to it
+    return ask_new_list(window, list);
 }
 
 bool new_list(WINDOW* window) {

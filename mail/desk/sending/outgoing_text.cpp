@@ -31,7 +31,9 @@ static std::string with_subject_first(std::string text) {
     if (text.starts_with('\n') || start == 0 || start > text.find("\n\n") || start == text.npos ||
         text[start - 1] == '>')
         return text;
-    const std::size_t end = std::min(text.find('\n', start), text.size() - 1) + 1;
+    std::size_t end = start;
+    do end = std::min(text.find('\n', end), text.size() - 1) + 1;
+    while (end < text.size() && text[end] == '\t');  // the editor's own continuations
     std::string subject = text.substr(start, end - start);
     std::string before(strip_trail(std::string_view(text).substr(0, start)));
     end_last_line(before);

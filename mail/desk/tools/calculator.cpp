@@ -31,7 +31,7 @@ static std::string number_text(long double value) {
     const int good = std::numeric_limits<long double>::digits10 - static_cast<int>(point);
     if (good < most_decimals) text = text_format("%.*Lf", std::max(good, 1), value);
     text.resize(text.find_last_not_of('0') + 1);
-    if (text.size() == point + 1) text.pop_back();
+    if (text.ends_with('.')) text.pop_back();
     return text == "-0" ? "0" : text;
 }
 

@@ -138,7 +138,8 @@ static bool append_to_mailbox(const std::string& user, std::string_view bytes) {
         errno = EINVAL;
         return false;
     }
-    if (!is_private && !has_mailbox(user)) {
+    // Strangers choose the names that mail goes to, and in a home any file can lie beside the mailbox.
+    if (!is_private && !is_user_or_login(user)) {
         errno = EACCES;
         return false;
     }
