@@ -18,7 +18,10 @@ inline bool transfer_to_pc(std::string name, std::string content) {
     constexpr char end_mark = '\24';
     std::erase_if(name, is_below_blank);
     std::erase(content, end_mark);
-    if (zorterm_version() == 0) content = terminal_lines(content);
+    if (zorterm_version() == 0) {
+        name = terminal_text(name);
+        content = terminal_lines(content);
+    }
     return write_all(STDOUT_FILENO, "\33dP" + name + '\r') && write_all(STDOUT_FILENO, content) &&
            write_all(STDOUT_FILENO, {&end_mark, 1});
 }

@@ -52,7 +52,7 @@ reading_limits::reading_limits() {
     rules = file_descriptor(static_cast<int>(
         syscall(SYS_landlock_create_ruleset, &limited, sizeof limited.handled_access_fs, 0)));
     for (const char* system :
-         {"/usr", "/lib", "/lib32", "/lib64", "/etc/ld.so.cache", "/etc/xml", "/dev/null"})
+         {"/usr", "/bin", "/lib", "/lib32", "/lib64", "/etc/ld.so.cache", "/etc/xml", "/dev/null"})
         allow(system);
 }
 

@@ -142,16 +142,20 @@ static void limit_reading(const char* processor, int held, const std::string& re
     for (const held_file& text : texts) limits.allow(text.file.get());
     limits.allow(harmless_maker());
     // Where it can't be read it can't be run: a site may have its own, or a script in its place.
-    limits.allow(findfile(processor, environment_text("PATH")));
+    const std::string program = findfile(processor, environment_text("PATH"));
+    limits.allow(program);
+    for (const char* libraries : {"../lib", "../lib64"})
+        limits.allow(program.substr(0, program.rfind('/') + 1) + libraries);
 
     // A link there could have come from others with the report: only the site's lead anywhere.
     const std::string folder = "custom_xsl", beside = report.substr(0, report.rfind('/') + 1);
+    std::error_code error;
     for (const auto& [place, may_be_link] : {std::pair{std::string(), false},
                                              {beside, false},
                                              {nettalvendir, true},
                                              {environment_text("KVX") + '/', true}}) {
         const std::string path = place + folder;
-        if (place == "/" || (!may_be_link && std::filesystem::is_symlink(path))) continue;
+        if (place == "/" || (!may_be_link && std::filesystem::is_symlink(path, error))) continue;
         if (is_in_users_place(path + "/."))
             limits.allow(path);
         else
@@ -281,8 +285,9 @@ static int transform(options given, named_output& page) {
     if (!prolog_of(held ? system_name(held.get()) : given.stylesheet, given.stylesheet)) return 1;
     // A colleague's report could name the reader's private one, in which there are texts of his reports.
     if (is_named_by_report && !may_all_read_who_read(given.held, held.get())) {
-        errno = EACCES;
-        complain("use for this report", given.stylesheet);
+        std::fprintf(stderr,
+                     "xsltpage: '%s' is closed to some who may read the report: give it the same rights\n",
+                     given.stylesheet.c_str());
         return 1;
     }
     if (given.report.empty()) return make_harmless(given, "", write) ? finish() : 1;

@@ -82,7 +82,7 @@ constexpr off_t longest_look = 1 << 20;  // each report gets a copy
 // The open file is judged and read: its name can lead to another one at any moment.
 static std::optional<site_text> read_if_fit(const std::string& path, const spool_ctx& report) {
     const file_descriptor file(open_rightly_named(path, O_RDONLY));
-    if (!file && errno == ENOENT) return std::nullopt;
+    if (!file && access(path.c_str(), F_OK) != 0) return std::nullopt;
     struct stat status;
     const bool is_short = file && fstat(file.get(), &status) == 0 && status.st_size <= longest_look;
     const bool is_fit = is_short && is_for_all_who_put_it_there(file.get(), path);

@@ -151,7 +151,6 @@ static bool can_go_on_in_name(unsigned code) {
 // Letters of Latin-1 have always been '_', and stylesheets know them so.
 std::string xml_name(std::string_view text) {
     std::string name;
-    if (text.empty() || !can_begin_name(first_data_letter(text).code)) name = '_';
     while (!text.empty()) {
         const coded_letter letter = first_data_letter(text);
         const bool is_latin_1 = letter.bytes == 1 && letter.code >= 0x80;
@@ -161,7 +160,7 @@ std::string xml_name(std::string_view text) {
             name.append(letter.bytes, '_');
         text.remove_prefix(letter.bytes);
     }
-    return name;
+    return name.empty() || !can_begin_name(first_data_letter(name).code) ? '_' + name : name;
 }
 
 std::string url_path(std::string_view path) {
