@@ -107,6 +107,7 @@ static bool has_restarted_queue() {
 static void end_unless_restarted() {
     const queue_claims claims;  // who has just asked for a restart has been told that it is done
     if (!has_restarted_queue()) release_queues_and_end(SIGTERM);
+    has_request = 1;  // also if its signal was lost
 }
 
 static void check_queue_requests() {

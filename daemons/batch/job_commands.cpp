@@ -67,7 +67,7 @@ static bool for_each_job(job_numbers numbers, Action act) {
             const std::vector<found_job> jobs = jobs_called(text);
             result = jobs.empty() ? refuse("Job '%s' does not exist\n", number)
                      : getuid() != 0 && jobs[0].status.st_uid != getuid() ? refuse_stranger(number)
-                     : jobs.size() > 1
+                     : jobs.back().status.st_uid != jobs[0].status.st_uid
                          ? refuse("Several users have a job '%s': remove the wrong file\n", number)
                          : act(jobs[0], number);
         } while (result == job_result::renamed);
@@ -167,7 +167,8 @@ struct job_processes {
 
     bool reach(int signal) const {
         const bool is_there = kill(-group, signal) == 0;
-        return signal_held(first, signal) || is_there;
+        if (is_there && getpgid(group) == group) return true;  // a second signal would end it untidily
+        return (first && signal_held(first, signal)) || is_there;
     }
     bool end_within(int seconds) const;
 };

@@ -155,8 +155,8 @@ void run_job(const running_job& job) {
     if (!program.starts_with('/')) program = current_directory() + '/' + program;
     arg_vector arguments;
     if (!is_command) arguments = {program, "-b"};
-    // The runtime would take a name of digits for the value of that option.
-    if (content.kind == 's' && content.arguments[0].find_first_not_of("0123456789") == std::string::npos)
+    // Either would take a name of digits for the value of that option.
+    if (!is_command && content.arguments[0].find_first_not_of("0123456789") == std::string::npos)
         arguments.push_back("0");
     arguments.insert(arguments.end(), content.arguments.begin(), content.arguments.end());
     if (content.output.empty()) write_heading(content);
