@@ -198,7 +198,10 @@ bool typed_bytes::fit(char byte, std::size_t size, std::size_t maximum) {
     if (continues_character(byte)) return taken;
     int length = _multi_byte_data == 'M' ? utf8_length(byte) : 1;
     taken = size + static_cast<std::size_t>(length) <= maximum;
-    if (!taken) disp_beep();
+    if (!taken) {
+        forget_last_letter();
+        disp_beep();
+    }
     return taken;
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "curses/keyboard.h"
 #include "display/character/character.h"
 #include "display/process/notices.h"
 #include "lib/character_columns.h"
@@ -217,6 +218,7 @@ struct text_editor {
         std::size_t at = cursor(), size = text.size();
         insert(character);
         if (inserting || text.size() == size) return;
+        forget_last_letter();  // with an accent it would take the next one's place, too
         const std::size_t next = at + 1;
         if (starts_letter(at)) {
             replaced = next < text.size() ? text.substr(next, character_end(next + 1) - next) : "";
@@ -308,6 +310,7 @@ int edit_text_field(di_field* field, std::span<char> buffer, int length) {
 
     text_editor editor{
         .field = field, .text = std::string(whole_characters(field->text, maximum)), .maximum = maximum};
+    forget_last_letter();
     int result = editor.run();
     if (!buffer.empty()) *std::ranges::copy(editor.text, buffer.begin()).out = '\0';
     can_tab = tab_before;

@@ -97,7 +97,7 @@ static void add_enquiry_words(outside_run& run) {
     if (run.has(run_rec::spool)) options += 'r';
     if (run.has(run_rec::no_pause)) options += 'p';
     if (options.size() > 1) run.words.push_back(options);
-    if (_batched) run.words.push_back("-b");
+    if (_batched) run.words.insert(run.words.end(), {"-b", "0"});  // as for a program
 }
 
 // With an ON ERROR clause a program that can't be found is left to the handler. The child searches the path

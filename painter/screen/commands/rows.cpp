@@ -55,7 +55,7 @@ void delete_columns(int count) {
 }
 
 void ins_line(int row, int count) {
-    const canvas_area foot{std::max(row, last_row + 1 - count), 0, canvas_rows - 1, last_col};
+    const canvas_area foot{std::max(row, last_row + 1 - count), 0, canvas_rows - 1, canvas_columns - 1};
     if (has_cell(foot, is_deletable)) return cmessage(screen_text::no_room);
     shift_area({row, 0, last_row, any_column}, count, 0);
 }
