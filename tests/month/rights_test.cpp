@@ -1014,15 +1014,15 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     EXPECT_HOLDS(site().as("carl", "export ZORSERVER=localhost:$PWD; " + run), "carl earns");
     // She can also exchange the folder in which his own lies.
     site().as("carl", R"(echo "#include \"$PWD/tidy.enq\"" > ~/tidy.enq
-        mkdir -m 700 mine && echo 'delete from notes' > mine/tidy.enq)");
-    for (const std::string own : {"~/tidy", "$PWD/mine/tidy"})
+        mkdir -m 700 shut && echo 'delete from notes' > shut/tidy.enq)");
+    for (const std::string own : {"~/tidy", "$PWD/shut/tidy"})
         EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
                      "Others may have written");
     EXPECT_EQ(site().as("carl", "chmod 660 notes.*; " + run).find("carl earns"), std::string::npos);
     const std::string anew = "rm notes.*; zorspl -b 0 wages; chmod 660 notes.*; ZORSERVER=localhost:$PWD ";
     EXPECT_EQ(site().as("carl", anew + run).find("carl earns"), std::string::npos);
     site().as("root", "zorserver -s");
-    site().run("rm -r mine tidy.* notes.* ../programs/own*");
+    site().run("rm -r shut tidy.* notes.* ../programs/own*");
     site().as("carl", "rm ~/tidy.*");
 }
 
