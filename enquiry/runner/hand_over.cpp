@@ -142,8 +142,9 @@ void start_generator_on_extract(long rows) {
     const bool spools = run.to == destination::spool_file && run.html == html_form::none;
     const std::string output = spools ? new_spool_file() : run.html_file;
     show_line(text_of(runner_text::spooling) + (spools ? " - " + output : "") + " ...");
-    // The generator shows nothing where there are no rows: then the user reads here that it is so.
-    if (!spools && (rows > 0 || run.html != html_form::none)) run.no_pause = true;
+    // A list without rows isn't shown: then the user reads here that it is so.
+    const bool is_shown = rows > 0 || enquiry.format != output_format::list || run.html != html_form::none;
+    if (!spools && is_shown) run.no_pause = true;
     run_generator(generator_command(output));
     if (spools && !_batched) show_line(text_of(runner_text::finished), true);
 }
