@@ -220,8 +220,6 @@ static bool return_to_record(object_info& object, const row_id& rowid) {
 
 // A file that was open before goes on where it was.
 void restore_position(object_info& object) {
-    // The record counts as current once it is found.
-    if (std::exchange(object.away_on, 0) != 0 && !has_no_record(object)) object.o_flags |= ob_no_record;
     const row_id before = std::exchange(object.rowid, {});
     if (object.place == object_info::sought) {
         sought_place& place = object.last_sought;

@@ -14,7 +14,6 @@
 #include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
-#include "lib/scoped_value.h"
 #include "lib/table/table_format.h"
 
 // The log comes to know the file before its first change.
@@ -62,8 +61,7 @@ static void audit(object_info& object, io_op change, const std::uint8_t* record)
 }
 
 int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
-    const scoped_value away_on(object.away_on);  // the index stays what it is
-    forget_saved_place(object);
+    if (object.o_fd < 0) object.rowid = {};
     if (need_open(object) != 0) return -1;
     if (_db_locked) return refuse_locked();
     if (prepare_change(object) != 0) return -1;
