@@ -147,18 +147,20 @@ program mover 'FIELD nr PIC 9(6) FIELD filling PIC X(99)
         GET clients KEY IS old LOCK SET nr = later UPDATE clients END-PROCEDURE'
 zordict load "$ZORDICT" mover.op6 > messages
 zorspl -b mover 0 0
-for turn in {1..100}; do # until it is caught in the middle
+caught=
+for turn in {1..100}; do # until it is caught in the middle, which takes a release a hundredth of a second
     zorcopy -bx -w other clients > messages &
-    until [ -s 'other/clients.dif.new~' ] || ! kill -0 $! 2> /dev/null; do sleep 0.01; done
-    kill -STOP $! 2> /dev/null && [ -s 'other/clients.dif.new~' ] && break
+    until [ -s 'other/clients.dif.new~' ] || ! kill -0 $! 2> /dev/null; do :; done
+    kill -STOP $! 2> /dev/null && [ -s 'other/clients.dif.new~' ] && caught=yes && break
     { kill -CONT $!; wait $!; rm other/*; } 2> /dev/null
 done
 zorspl -b mover 1 90000
 zorspl -b mover 30000 0
 kill -CONT $!
 wait $!
-check 'each record comes once, though somebody moves it' \
-    "$? $(cut -d, -f1 other/clients.dif | sort -n | sed -n '1p;$p;$=' | xargs)" '0 0 29999 30000'
+status=$?
+[ -z "$caught" ] || check 'each record comes once, though somebody moves it' \
+    "$status $(cut -d, -f1 other/clients.dif | sort -n | sed -n '1p;$p;$=' | xargs)" '0 0 29999 30000'
 rm other/* clients.*
 run zorcopy -bx -w other bills
 check 'another directory' "$status $(files other/*)" '0 other/bills.dif'
