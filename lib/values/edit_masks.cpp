@@ -177,7 +177,9 @@ static std::string format_date_time(double value, std::string_view mask, column_
     const moment when = moment_of(value, mask, type);
     calendar_date date = convdate(when.day_number);
     const int month = date.month;
-    if (date_format != '1' && holds(mask, "D") && holds(mask, "M")) std::swap(date.day, date.month);
+    const bool begins_with_year = mask.find_first_of("Yy") < mask.find_first_of("DM");  // everywhere the same
+    if (date_format != '1' && !begins_with_year && holds(mask, "D") && holds(mask, "M"))
+        std::swap(date.day, date.month);
     const int year = date.year + _zor_year_offset;
     const int hour = when.seconds / 3600;
 

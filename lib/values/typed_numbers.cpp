@@ -18,6 +18,8 @@ struct typed_number {
     int stops = 0;
     int stop_decimals = 0;
     bool stop_came_first = false;
+    int group = 0;  // digits since the last full stop
+    bool stops_part_thousands = true;
     int signs = 0;
     bool negative = false;
     bool ended = false;  // by a sign behind the digits
@@ -72,6 +74,9 @@ static bool take_character(std::string_view text, std::size_t& at, typed_number&
     }
     if (c == '.') {
         if (number.points == 0) number.stop_came_first = true;
+        number.stops_part_thousands &=
+            number.stops > 0 ? number.group == 3 : number.value > 0 && number.digits <= 3;
+        number.group = 0;
         ++number.stops;
         return true;
     }
@@ -79,6 +84,7 @@ static bool take_character(std::string_view text, std::size_t& at, typed_number&
     if (c < '0' || c > '9') return take_credit_mark(text, at, number);
     number.value = number.value * 10 + static_cast<std::uint64_t>(c - '0');
     ++number.digits;
+    ++number.group;
     number.point_decimals += number.points > 0;
     number.stop_decimals += number.stops > 0;
     return number.digits < 19;
@@ -106,16 +112,19 @@ static bool get_plain(std::string_view text, double& value, field_desc& descript
     return true;
 }
 
-int get_num(std::string_view text, double& value, field_desc& descriptor) {
-    if (get_plain(text, value, descriptor)) return 0;
+static int read_number(std::string_view text, double& value, field_desc& descriptor, bool by_user) {
+    const bool may_part = by_user && dec_point != '.' && text.find('.') != text.npos;
+    if (!may_part && get_plain(text, value, descriptor)) return 0;
     typed_number number;
     take_prefix(text, number);
     for (std::size_t at = 0; at < text.size(); ++at)
         if (!take_character(text, at, number)) return -1;
 
     // Where the point is a comma, a full stop may separate thousands or be the point: it is the point when it
-    // came after a comma or alone.
-    const bool stop_is_point = number.stops > 0 && (number.points == 0 || !number.stop_came_first);
+    // came after a comma, or alone and without three digits behind. Programs write none but as the point.
+    const bool parts_alone = number.stops_part_thousands && number.group == 3 && number.stops > !by_user;
+    const bool stop_is_point =
+        number.stops > 0 && (number.points == 0 ? !parts_alone : !number.stop_came_first);
     const int points = stop_is_point ? number.stops : number.points;
     const int places = stop_is_point ? number.stop_decimals : number.point_decimals;
     if (points > 1 || number.signs > 1 || number.digits == 0) return -1;
@@ -125,4 +134,12 @@ int get_num(std::string_view text, double& value, field_desc& descriptor) {
     descriptor = make_desc(fd_float, number.digits - places, places);
     if (number.negative) descriptor |= fd_signed;
     return 0;
+}
+
+int get_num(std::string_view text, double& value, field_desc& descriptor) {
+    return read_number(text, value, descriptor, true);
+}
+
+int get_written_num(std::string_view text, double& value, field_desc& descriptor) {
+    return read_number(text, value, descriptor, false);
 }

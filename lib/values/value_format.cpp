@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "lib/character_columns.h"
 #include "lib/letters.h"
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
@@ -146,6 +147,14 @@ std::string plain_number(double value) {
     if (text.size() <= places) text.insert(0, places + 1 - text.size(), '0');
     if (places > 0) text.insert(text.size() - places, 1, dec_point);
     return value < 0 ? '-' + text : text;
+}
+
+std::string fmt_letters(std::string_view text, int columns) {
+    const auto width = static_cast<std::size_t>(columns);
+    if (_multi_byte_data != 'M' || text.size() <= width) return fmt_alpha(text, columns);
+    std::string shown = fmt_alpha(text, static_cast<int>(text.size()));
+    shown.resize(std::max(text_in_columns(shown, width).size(), width));
+    return shown;
 }
 
 std::string fmt_alpha(std::string_view text, int width) {

@@ -53,6 +53,8 @@ std::string fmt_val(double value, field_desc descriptor, column_type type);
 int dispsize(field_desc descriptor, column_type type);
 // An alpha value, padded with blanks to `width`.
 std::string fmt_alpha(std::string_view text, int width);
+// The same with room for so many letters, which may have more bytes.
+std::string fmt_letters(std::string_view text, int columns);
 // A field as stored.
 std::string fmt_fld(const std::uint8_t* field, field_desc descriptor, column_type type);
 
@@ -63,6 +65,8 @@ extern bool is_external_field;      // the decimal point is '.' and months are E
 // Reads a number with currency sign, separators, sign in front or behind, or CR or DR behind. 0, or -1 when
 // the text is no number; the results are then untouched.
 int get_num(std::string_view text, double& value, field_desc& descriptor);
+// The same for what programs write: where users have a decimal comma, their 1.234 is a thousand and more.
+int get_written_num(std::string_view text, double& value, field_desc& descriptor);
 extern bool dr_neg;  // DR marks a negative number, not CR
 
 // Converts a value between two stored fields of any kind.

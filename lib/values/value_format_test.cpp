@@ -122,6 +122,11 @@ TEST(value_format, typed_numbers_are_read_by_their_points) {
         {',', "1,234.5", 1234.5, 4, 1},
         {',', "1.5", 1.5, 1, 1},
         {',', "1.234.567,8", 1234567.8, 7, 1},
+        {',', "1.234.567", 1234567, 7, 0},
+        {',', "-1.234", -1234, 4, 0},
+        {',', "0.125", 0.125, 1, 3},
+        {',', "1234.567", 1234.567, 4, 3},
+        {',', "1.23.456", 0, 0, 0},
         {'.', "12.50DR", 12.5, 2, 2},
     };
     for (const auto& c : cases) {
@@ -134,6 +139,10 @@ TEST(value_format, typed_numbers_are_read_by_their_points) {
         EXPECT_EQ(integer_digits(descriptor), c.integers) << c.text;
         EXPECT_EQ(decimals(descriptor), c.places) << c.text;
     }
+    double written = 0;
+    field_desc descriptor = 0;
+    EXPECT_EQ(get_written_num("-1.234", written, descriptor), 0);
+    EXPECT_EQ(written, -1.234);
     dec_point = '.';
     punctuation = ',';
 }
@@ -186,6 +195,7 @@ TEST(pictures, show_values_as_written) {
     date_format = '2';
     EXPECT_EQ(fmt_numed(37061, 0x2080, "D/M/Y"), "06/21/01");
     EXPECT_EQ(fmt_numed(37061, 0x2080, "M/Y"), "06/01");
+    EXPECT_EQ(fmt_numed(37061, 0x2080, "y-M-D"), "2001-06-21");
     date_format = '1';
 }
 

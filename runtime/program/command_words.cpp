@@ -67,7 +67,7 @@ static bool read_number(const std::string& word, column_type type, double& value
         if (value == 1 || name == "false") return true;
     }
     field_desc form;
-    return get_num(word, value, form) == 0;
+    return get_written_num(word, value, form) == 0;
 }
 
 void push_word(const std::string& word, field_desc desc, column_type type) {
@@ -88,7 +88,7 @@ static std::optional<double> value_of_other_kind(const std::string& word, field_
     double number = 0;
     // Beyond the last day it is a date without separators.
     const bool is_number =
-        get_num(word, number, form) == 0 && (type != column_type::date || number <= last_day_number);
+        get_written_num(word, number, form) == 0 && (type != column_type::date || number <= last_day_number);
     if (!is_numeric(desc) || is_number != is_date_or_time(type)) return std::nullopt;
     if (!is_number) number = std::max(date_of_word(word), checktime(word));
     return is_number || number >= 0 ? std::optional(number) : std::nullopt;
@@ -100,8 +100,8 @@ bool push_other_kind(const passed_word& word, field_desc desc, column_type type)
     return value.has_value();
 }
 
-// `get_num` reads over commas, blanks and whatever else a clerk may type between digits. A peer that writes
-// "107,02" means another number.
+// `get_written_num` reads over commas, blanks and whatever else a clerk may type between digits. A peer that
+// writes "107,02" means another number.
 static bool parts_thousands_only(std::string_view number) {
     constexpr std::string_view marks = ".,";
     const std::size_t last = number.find_last_of(marks);
