@@ -79,7 +79,7 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     if (is_moment(field.type))
         number = read_moment(text, field.type, is_good);
     else
-        is_good = get_num(text, number, written) == 0 && !has_odd_commas(text);
+        is_good = get_written_num(text, number, written) == 0 && !has_odd_commas(text);
     store_val(number, field.desc, to);
     if (is_good ? !holds(to, field.desc, number, written) : !trimmed(text).empty())
         note_misfit(line_fit::no_record, field.name, text);
@@ -212,14 +212,30 @@ static bool is_number(const object_field& field) {
     return is_numeric(field.desc) && !is_moment(field.type);
 }
 
-// Numbers have all their decimal places and no leading blanks; nothing has trailing blanks. What is not
-// stored as text is made in `room`.
-static std::string_view value_text(const object_field& field, const std::uint8_t* at, std::string& room) {
+// The decimal places that it takes to read the number again, but no fewer than its picture has.
+static int kept_places(const object_field& field, double value) {
+    constexpr int most_places = 17;
+    int places = decimals(field.desc);
+    if (!(field.desc & (fd_packed | fd_float)) || !std::isfinite(value)) return places;
+    const double noise = std::fabs(value) * (field.desc & fd_float && field.size < 5 ? 1e-7 : 1e-15);
+    for (; places < most_places; ++places) {
+        const double scaled = value * power10(places);
+        if (std::fabs(scaled - std::round(scaled)) <= noise * power10(places)) break;
+    }
+    return places;
+}
+
+// Numbers have the decimal places of their pictures, or all, and no leading blanks; nothing has trailing
+// blanks. What is not stored as text is made in `room`.
+static std::string_view value_text(const object_field& field, const std::uint8_t* at, std::string& room,
+                                   bool all_places = false) {
     std::string_view text = text_view(at, field.size);
     if (is_numeric(field.desc)) {
         double value = 0;
         get_val(at, field.desc, value);
-        if (is_number(field)) return room = external_number(value, decimals(field.desc));
+        if (is_number(field))
+            return room =
+                       external_number(value, all_places ? kept_places(field, value) : decimals(field.desc));
         is_external_field = true;
         text = room = fmt_val(value, field.desc, field.type);
     }
@@ -248,11 +264,11 @@ static void add_quoted(std::string& line, std::string_view text) {
     make_fit_for_line(std::span(line).subspan(start), '\0');
 }
 
-std::string gen_prn(const object_layout& object, const std::uint8_t* record) {
+static std::string print_line(const object_layout& object, const std::uint8_t* record, bool all_places) {
     std::string line, room;
     line.reserve(2 * static_cast<std::size_t>(object.record_size));
     for_each_value(object, [&](const object_field& field, int offset) {
-        const std::string_view text = value_text(field, record + offset, room);
+        const std::string_view text = value_text(field, record + offset, room, all_places);
         if (is_number(field))
             line += text;
         else
@@ -261,6 +277,14 @@ std::string gen_prn(const object_layout& object, const std::uint8_t* record) {
     });
     if (!line.empty()) line.pop_back();
     return line;
+}
+
+std::string gen_prn(const object_layout& object, const std::uint8_t* record) {
+    return print_line(object, record, false);
+}
+
+std::string gen_whole_prn(const object_layout& object, const std::uint8_t* record) {
+    return print_line(object, record, true);
 }
 
 int ci_type(field_desc desc, int size) {

@@ -28,6 +28,9 @@ void sep_extern(const object_layout& object, std::uint8_t* record, std::string_v
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line);
 std::string gen_extern(const object_layout& object, const std::uint8_t* record);
 std::string gen_prn(const object_layout& object, const std::uint8_t* record);
+// The same to be loaded again: packed and floating numbers with all decimals, also those that their pictures
+// don't show.
+std::string gen_whole_prn(const object_layout& object, const std::uint8_t* record);
 
 // In a line, what fills the upper end of a range is shown as on the screen.
 template <class Text>

@@ -130,11 +130,20 @@ std::vector<std::uint8_t> empty_record(const object_layout& layout) {
     return record;
 }
 
-// Whether a stored number is the one that it was made of, as far as that was ever shown.
-static bool holds(const object_field& field, const std::uint8_t* at, double value, int places) {
+// The decimals of packed and floating numbers count also where their pictures don't show them, but for what
+// calculating has left there.
+static double noise_of(const object_field& field, double value) {
+    const bool is_short = field.desc & fd_float && field.size < 5;
+    if (field.desc & (fd_float | fd_packed)) return std::fabs(value) * (is_short ? 1e-6 : 1e-12);
+    return 0.5 / power10(decimals(field.desc));
+}
+
+// Whether a stored number is the one that it was made of.
+static bool holds(const object_field& field, const std::uint8_t* at, double value, double noise) {
     double stored = 0;
     get_val(at, field.desc, stored);
-    return stored == value || std::fabs(stored - value) < 0.5 / power10(places);
+    if (field.desc & fd_float) noise = std::max(noise, noise_of(field, value));
+    return stored == value || std::fabs(stored - value) < noise;
 }
 
 // False when the text is cut, also where an older version has cut it inside a letter.
@@ -161,7 +170,7 @@ static bool copy_value(const field_link& link, const std::uint8_t* from, std::ui
     if (is_numeric(source.desc) && is_numeric(target.desc)) {
         moveval(from, source.desc, source.type, to, target.desc, target.type);
         get_val(from, source.desc, value);
-        return holds(target, to, value, decimals(source.desc));
+        return holds(target, to, value, noise_of(source, value));
     }
     if (is_numeric(source.desc)) {
         constexpr int digits = 18;
@@ -169,13 +178,22 @@ static bool copy_value(const field_link& link, const std::uint8_t* from, std::ui
         get_val(from, source.desc, value);
         const std::string text = fmt_val(value, signed_float_desc(digits - places, places), source.type);
         store_text(trimmed(text), target, to);
-        return trimmed(text).size() <= target.size;
+        const double shown = std::round(value * power10(places)) / power10(places);
+        return trimmed(text).size() <= target.size && std::fabs(shown - value) <= noise_of(source, value);
     }
     field_desc form = 0;
     const std::string text = fmt_fld(from, source.desc, source.type);
-    const bool is_number = get_num(text, value, form) == 0;  // what is none leaves the 0
+    const bool is_number = get_written_num(text, value, form) == 0;  // what is none leaves the 0
     store_val(value, target.desc, to);
-    return is_number ? holds(target, to, value, decimals(form)) : trimmed(text).empty();
+    return is_number ? holds(target, to, value, 0.5 / power10(decimals(form))) : trimmed(text).empty();
+}
+
+static std::string text_of_value(const object_field& field, const std::uint8_t* value) {
+    if (!(field.desc & (fd_packed | fd_float)) || is_moment(field.type))
+        return std::string(trimmed(fmt_fld(value, field.desc, field.type)));
+    double number = 0;
+    get_val(value, field.desc, number);
+    return plain_number(number);
 }
 
 std::vector<changed_value> copy_flds(const copy_plan& plan, const std::uint8_t* from, std::uint8_t* to) {
@@ -184,8 +202,7 @@ std::vector<changed_value> copy_flds(const copy_plan& plan, const std::uint8_t* 
         for (int i = 0; i < std::min(link.from.occurs, link.to.occurs); ++i) {
             const std::uint8_t* const value = from + link.from.offset + i * link.from.size;
             if (copy_value(link, value, to + link.to.offset + i * link.to.size)) continue;
-            changed.push_back(
-                {&link.to, std::string(trimmed(fmt_fld(value, link.from.desc, link.from.type)))});
+            changed.push_back({&link.to, text_of_value(link.from, value)});
         }
     return changed;
 }

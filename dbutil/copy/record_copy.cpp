@@ -105,11 +105,20 @@ static existing_file ask_merge_overwrite() {
     return static_cast<existing_file>(std::max(choice, 0));
 }
 
-// Gives the first field whose text had to be changed.
+// Hours beyond the day, above all.
+static bool has_no_text(const object_field& field, const std::uint8_t* record) {
+    if (!is_moment(field.type)) return false;
+    for (int at = field.offset; at < field.offset + field.width(); at += field.size)
+        if (fmt_fld(record + at, field.desc, field.type).find('?') != std::string::npos) return true;
+    return false;
+}
+
+// Gives the first field whose value is lost: a text that had to be changed, or a moment that has none.
 static const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t* record) {
     const char separator = bare_separator(layout), in_its_place = separator == ' ' ? '_' : ' ';
     const object_field* changed = nullptr;
     for (const object_field& field : layout.fields) {
+        if (!changed && has_no_text(field, record)) changed = &field;
         if (is_numeric(field.desc)) continue;
         for (int at = field.offset; at < field.offset + field.width(); at += field.size) {
             const std::string_view text = get_text({record + at, field.size});

@@ -15,6 +15,7 @@
 #include "dbaccess/isam/filling.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/log/other_folders.h"
+#include "dbutil/copy/copy_run.h"
 #include "lib/file_rights.h"
 #include "lib/rightful_names.h"
 
@@ -220,7 +221,8 @@ bool record_writer::flush() {
 bool record_writer::write(std::uint8_t* record) {
     constexpr std::size_t block_size = 256 * 1024;
     if (written) return written->call(io_op::write, 0, record) >= 0;
-    block.append((layout.file_type == 'P' ? gen_prn : gen_extern)(layout, record)).append("\r\n");
+    const auto line_of = layout.file_type != 'P' ? gen_extern : settings.unloaddata ? gen_whole_prn : gen_prn;
+    block.append(line_of(layout, record)).append("\r\n");
     return block.size() < block_size || flush();
 }
 

@@ -80,7 +80,7 @@ static std::optional<definition> find_old_version(const definition& object, int 
         put(dict.obj.data(), dict_object::obj_id, static_cast<unsigned>(number));
         if (get_object(dictionary, 2) < 0) break;
         const definition old = definition_in_buffer();
-        const bool is_indexed = old.type == 'I' && !settings.print_format;
+        const bool is_indexed = old.type == 'I' && (settings.unloaddata || !settings.print_format);
         if (old.has_file(settings.loadrdbms == loading::from_dif_files ? ".dif" : is_indexed ? ".idx" : ""))
             return old;
         number = old.old_number;
@@ -155,6 +155,16 @@ static bool tell_left_records(const definition& object, int dictionary) {
     return true;
 }
 
+// Its data is there, but not yet in the form that the dictionary describes.
+static bool tell_unconverted(const definition& object, int dictionary) {
+    const std::optional<definition> old = find_old_version(object, dictionary);
+    if (!old) return false;
+    raise_level(level_warning);
+    mess("%s '%s' %s", text_of(tx::file), data_file_name(old->file, old->version).c_str(),
+         text_of(tx::not_converted));
+    return true;
+}
+
 // False when there was nothing to do.
 static bool do_object(const definition& object, int dictionary) {
     troubles.fatal = false;
@@ -162,8 +172,9 @@ static bool do_object(const definition& object, int dictionary) {
     if (!takes_part(object)) return false;
     const bool is_there = object.has_file(object.type == 'I' ? ".idx" : "");
     if (settings.unloaddata) {
-        if (is_there) unload_file(object);
-        return is_there;
+        if (!is_there) return tell_unconverted(object, dictionary);
+        unload_file(object);
+        return true;
     }
     if (is_there && !(settings.loads() && settings.overwrt)) return tell_left_records(object, dictionary);
     const std::optional<definition> old = find_old_version(object, dictionary);

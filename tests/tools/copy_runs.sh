@@ -97,6 +97,25 @@ says 'values that do not fit' 1 "'s-qty' can't hold '40000'" "'s-fee' can't hold
 check 'the others fit' "$(grep -c "can't hold" <<< "$output") $(lines_of stock | sed 2d | tr '\n' ' ')" \
     '4 1,4000,12,"Ann",12,"-1.23" 3,-7,0,"",0,"0.00" '
 
+# Packed and floating numbers have more decimals than their pictures show, and hours can go beyond the day.
+shifts() { # LETTER PICTURE
+    definitions="FIELD h-id PIC 9 FIELD h-time TYPE TIME FIELD h-rate TYPE FLOAT FIELD h-sum PIC 9(5) $2
+        OBJECT shifts TYPE ISAM FILE \"shifts\" VERSION \"$1\" RECORD h-id h-time h-rate h-sum END-RECORD KEY IS h-id UNIQUE"
+    define "$definitions"
+}
+shifts a 'TYPE PACKED'
+program worked "$definitions PROCEDURE main OPEN shifts CREATE SET h-id = 1 SET h-time = 8:30 SET h-sum = 8 INSERT shifts
+    SET h-id = 2 SET h-time += 72000 SET h-rate = 0.0000625 SET h-sum = 7.6 INSERT shifts END-PROCEDURE"
+zorspl -b worked
+run zorcopy -bx shifts
+says 'hours beyond the day' 1 "'h-time' has a value that a line can't carry" ' h-id = 2'
+check 'all decimals' "$(tr -d '\r' < shiftsa.dif | tr '\n' ' ')" '1,"08:30:00",0.0000,8 2,"????????",0.0000625,7.6 '
+shifts b ''
+run zorcopy -bx
+says 'a file that is not converted yet' 1 "/shiftsa' is older than the dictionary's description"
+run zorcopy -bY shifts
+says 'decimals that were hidden' 1 "'h-sum' can't hold '7.6'" "/shiftsa' not removed!"
+
 # --- unloading and loading
 mkdir ../books && cd ../books || exit 1
 define 'FIELD id PIC 999 FIELD remark PIC X(600) FIELD owed PIC S9(6).99 TYPE PACKED OCCURS 2 FIELD due TYPE DATE
