@@ -15,6 +15,7 @@
 #include "lib/program_hooks.h"
 #include "lib/records.h"
 #include "lib/site/paths.h"
+#include "lib/site/settings.h"
 
 bool language_mapping, language_text_mapped, language_local_text;
 
@@ -126,8 +127,11 @@ bool language_file::open(const std::string& path) {
     return handle >= 0;
 }
 
+// In UTF-8, 0xC2 and 0xE2 begin signs, such as those of currencies and boxes.
 static bool has_letter(std::string_view text) {
-    return std::any_of(text.begin(), text.end(), [](unsigned char c) { return std::isalpha(c); });
+    return std::ranges::any_of(text, [](unsigned char c) {
+        return std::isalpha(c) || (_multi_byte_data == 'M' ? c > 0xC2 && c != 0xE2 : c >= 0xC0);
+    });
 }
 
 // --- entries of texts ---

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <map>
+#include <set>
 
 #include "compiler/output/language_capture.h"
 #include "dbaccess/dbaccess.h"
@@ -22,14 +24,33 @@
 
 static enum class listing { nothing, translated, all } listed = listing::nothing;
 
-// Translations are kept for the first 80 characters of a text.
-static std::string text_of_item(const table_view& table, std::uint32_t item) {
-    constexpr std::uint32_t longest = 80;
+static std::string text_of_item(const table_view& table, std::uint32_t item, std::uint32_t longest) {
     const std::uint32_t link = table.get(item, text_item::text), stored = table.get(item, text_item::length);
     const std::uint32_t room = table.code_length - std::min(link, table.code_length);
     const std::uint32_t length = stored == 0 ? std::min(longest, room) : std::min(longest, stored);
     return std::string(get_text(table.literal(link, length)));
 }
+
+// The language files know the first 80 bytes of a text. Those that begin alike would get one translation.
+class shared_beginnings {
+  public:
+    explicit shared_beginnings(const table_view& table) {
+        constexpr std::uint32_t longest_text = 2000;
+        for (unsigned number = table.header(op_header::h_ntext); number-- > 1;) {
+            const std::uint32_t item = table.header(op_header::h_text) + text_item::size * number;
+            const std::string text = text_of_item(table, item, longest_text);
+            if (text.size() > known) texts[text.substr(0, known)].insert(text);
+        }
+    }
+    bool contain(const std::string& text) const {
+        const auto found = texts.find(text);
+        return found != texts.end() && found->second.size() > 1;
+    }
+    static constexpr std::uint32_t known = 80;
+
+  private:
+    std::map<std::string, std::set<std::string>> texts;
+};
 
 static std::vector<std::uint8_t> translate(const table_view& table) {
     const unsigned count = table.header(op_header::h_ntext);
@@ -38,10 +59,17 @@ static std::vector<std::uint8_t> translate(const table_view& table) {
     put(image.data(), nls_file::table_time, table.header(op_header::h_time));
     put(image.data(), nls_file::slots, nls_file::size);
     put(image.data(), nls_file::text_count, count);
+    const shared_beginnings ambiguous(table);
     for (unsigned number = std::max(count, 1u) - 1; number > 0; --number) {
         const std::uint32_t item = table.header(op_header::h_text) + text_item::size * number;
         const char type = static_cast<char>(table.get(item, text_item::type));
-        const std::string text = text_of_item(table, item), translation = map_language(text, type);
+        const std::string text = text_of_item(table, item, shared_beginnings::known);
+        if (ambiguous.contain(text)) {
+            std::printf("Not translated, as another text begins with the same 80 bytes: '%s'\n",
+                        text.c_str());
+            continue;
+        }
+        const std::string translation = map_language(text, type);
         const bool differs = translation != text;
         if (listed == listing::all || (listed == listing::translated && differs)) {
             std::printf("%5u:%c '%s'\n", number, type, text.c_str());

@@ -36,6 +36,11 @@ run zorcmpnls -v common
 says 'translated texts' 0 $'\'Good morning\'\n        \'Bonjour\''
 check 'for all who could read the old ones' "$(stat -c %a common_fr.nls)" 664
 check 'the program shows it' "$(zorspl -b 0 common | tr -d ' \n')" BonjourBye
+long=$(printf 'x%.0s' {1..80})
+program alike "PROCEDURE main MESSAGE \"${long}one\" MESSAGE \"${long}two\" MESSAGE \"ÄÖ\" END-PROCEDURE"
+run zorcmpnls alike
+says 'texts that begin alike' 0 "Not translated, as another text begins with the same 80 bytes: '$long'"
+check 'a text without letters of ASCII' "$(grep -c ÄÖ LANGfr1.dat)" 1
 run env -u ZORLANGDIR zorcmpnls common
 says 'no language files' 1 'Language mapping not set up'
 for command in 'zorcmp -ln common' 'zorspl -b 0 common' 'opinfo common' 'opstat common' 'bcheck LANGfr1'; do
