@@ -391,13 +391,14 @@ void low_val(std::uint8_t* field, field_desc desc, column_type) {
 
 bool set_null_val(std::uint8_t* field, field_desc desc, column_type type, int occurrences) {
     const int size = bytesize(desc), length = size * std::max(occurrences, 1);
+    const bool is_digits = type == column_type::zoned || type == column_type::boolean;
     std::memset(field,
-                type == column_type::alpha   ? ' '
-                : type == column_type::zoned ? '0'
-                                             : 0,
+                type == column_type::alpha ? ' '
+                : is_digits                ? '0'
+                                           : 0,
                 static_cast<std::size_t>(length));
     if ((desc & fd_numeric) != fd_packed)
-        return type == column_type::alpha || type == column_type::zoned || type == column_type::floating;
+        return type == column_type::alpha || is_digits || type == column_type::floating;
     for (int at = 0; at < length; at += size) field[at] = zero_exponent;
     return true;
 }

@@ -29,6 +29,7 @@ inline void d_store_val(double value, field_desc desc, std::uint8_t* field) {
 void high_val(std::uint8_t* field, field_desc desc, column_type type);
 void low_val(std::uint8_t* field, field_desc desc, column_type type);
 
-// Writes the empty value of a type into every occurrence: blanks for alpha, the character 0 for zoned, the
-// stored zero for packed numbers, zero bytes for all others. True for these three and for floating numbers.
+// Writes the empty value of a type into every occurrence: blanks for alpha, the character 0 for zoned
+// and boolean, the stored zero for packed numbers, zero bytes for all others. True for these and for floating
+// numbers.
 bool set_null_val(std::uint8_t* field, field_desc desc, column_type type, int occurrences);

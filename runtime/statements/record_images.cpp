@@ -14,8 +14,7 @@ static bool is_listed(op_link list, op_link field) {
 }
 
 static void make_empty(object_info& object, const object_field& field) {
-    set_null_val(object.record() + field.offset, field.desc,
-                 field.type == column_type::boolean ? column_type::zoned : field.type, field.occurs);
+    set_null_val(object.record() + field.offset, field.desc, field.type, field.occurs);
 }
 
 // Applies a change to the listed fields, or to all others.

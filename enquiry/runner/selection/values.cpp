@@ -9,6 +9,7 @@
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/selection/selection.h"
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
@@ -79,14 +80,19 @@ static bool holds(const std::uint8_t* place, field_desc desc, double wanted) {
     return std::fabs(stored - wanted) < 1 / power10(decimals(desc)) + std::fabs(wanted) * precision;
 }
 
+static bool is_shown(column_type type, double value) {
+    return !is_date_or_time(type) || !std::isfinite(value) ||
+           (value > -1 && (type == column_type::time || value < last_day_number + 1));
+}
+
 bool calculate_column(query_field& column, std::uint8_t* row) {
     evaluate(column.expression);
     if (column.desc & fd_float) stack[sp].number = calculated_amount(stack[sp].number, column.desc);
     const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
     store(row + column.offset, column.desc, column.type);
     if (!is_numeric(column.desc)) return true;
-    const bool fits = column.desc & fd_float ? !(is_date_or_time(column.type) && wanted <= -1)
-                                             : holds(row + column.offset, column.desc, wanted);
+    const bool fits = is_shown(column.type, wanted) &&
+                      (column.desc & fd_float || holds(row + column.offset, column.desc, wanted));
     column.excess = fits ? std::nullopt : std::optional(wanted);
     return fits;
 }

@@ -7,6 +7,7 @@
 #include "dbaccess/record_layer.h"
 #include "display/display.h"
 #include "lib/site/settings.h"
+#include "lib/values/stored_values.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/runtime_texts.h"
@@ -157,11 +158,8 @@ static int ordering_key(op_link routine, const object_info& object) {
 void init_ob_rec(op_link routine, object_info& object) {
     const object_layout& layout = object.layout;
     std::vector<std::uint8_t> fresh(layout.record_size);
-    for (const object_field& field : layout.fields) {
-        if (field.type == column_type::alpha) std::fill_n(&fresh[field.offset], field.width(), ' ');
-        if (field.type == column_type::boolean || field.type == column_type::zoned)
-            std::fill_n(&fresh[field.offset], field.width(), '0');
-    }
+    for (const object_field& field : layout.fields)
+        set_null_val(&fresh[field.offset], field.desc, field.type, field.occurs);
     if (object.o_index < 1) object.o_index = 1;
     const auto key = std::ranges::find(layout.keys, ordering_key(routine, object), &object_key::number);
     if (key != layout.keys.end())
