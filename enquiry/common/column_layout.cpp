@@ -5,8 +5,10 @@
 #include <numeric>
 #include <utility>
 
+#include "lib/character_columns.h"
+
 static int length_of(const std::string& text) {
-    return static_cast<int>(text.size());
+    return text_columns(text);
 }
 
 int title_width(const title_lines& title) {

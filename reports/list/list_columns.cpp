@@ -29,7 +29,7 @@ std::string shown_form::whole_text(double number) const {
 }
 
 std::string shown_form::text(std::string_view alpha) const {
-    return fmt_alpha(alpha, desc);
+    return fmt_letters(alpha, desc);
 }
 
 double list_column::number_in(const std::uint8_t* record) const {

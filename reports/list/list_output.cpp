@@ -51,6 +51,7 @@ std::string number_text(const list_column& column, double number) {
 }
 
 static int start_of(const list_column& column, std::string_view text) {
+    if (!column.numeric()) return column.position;
     return column.position - std::max<int>(std::ssize(text) - column.width, 0);
 }
 

@@ -7,7 +7,9 @@
 #include <string>
 #include <utility>
 
+#include "compiler/expressions/expressions.h"
 #include "enquiry/common/generator.h"
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/pictures.h"
@@ -166,8 +168,8 @@ static std::string formatted(const rpt_print_item& item) {
     evaluate(item.value);
     const int top = std::exchange(sp, -1);
     if (!is_numeric(item.desc))
-        return fmt_alpha(stack_text(top),
-                         std::min<int>(item.desc != 0 ? item.desc : st_desc[top], longest_text));
+        return fmt_letters(stack_text(top),
+                           std::min<int>(item.desc != 0 ? item.desc : st_desc[top], longest_text));
     return fmt_numed_ex(stack[top].number, item.desc, item.edit_mask, item.type);
 }
 
@@ -193,10 +195,17 @@ static report_link* find_xml_field(const rpt_column* column) {
     return &link;
 }
 
-static void put_text_line(std::size_t first, std::string_view text, const rpt_print_item& item) {
-    const auto width = static_cast<std::size_t>(sf.width);
-    if (first >= width) return;
-    const auto columns = sf.line.subspan(first, std::min(text.size(), width - first));
+// A function's text can have more bytes than columns.
+static int room_of(const rpt_print_item& item, std::string_view text) {
+    const int length = static_cast<int>(text.size());
+    return !is_numeric(item.desc) && item.desc != 0 ? std::min<int>(item.desc, length) : length;
+}
+
+static void put_text_line(int first, std::string_view text, const rpt_print_item& item) {
+    if (first >= sf.width) return;
+    // A text of the source has no room of its own for its further bytes: what stands behind it stays.
+    const int taken = single_literal(item.value) != 0 ? text_columns(text) : room_of(item, text);
+    const auto columns = sf.line.subspan(first, std::min(taken, sf.width - first));
     put_letters(columns, text);
     if (item.attributes != 0) put_attributes(first, columns, item.attributes);
     if (sf.is_xml()) mark_link(sf.line_link.subspan(first), columns, find_xml_field(item.only_column));
@@ -209,9 +218,9 @@ void print(const rpt_print_item& item) {
     if (generator.is_html())
         put_html(first, text, is_numeric(item.desc));
     else
-        put_text_line(first, text, item);
+        put_text_line(column - 1, text, item);
     sf.flags |= sf_line_pending;
-    rcol = column + static_cast<int>(text.size()) + 1;
+    rcol = column + room_of(item, text) + 1;
     if (item.ends_line) skip(1);
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "language/function_table.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
@@ -122,8 +123,10 @@ static void print_text(spool_ctx& report, const print_item& item) {
     }
     const int first = report.next_column - 1;
     if (first >= report.width) return;
-    const auto columns =
-        report.line.subspan(first, std::min(item.value.printed_width(), report.width - first));
+    // A text of the source has no room of its own for its further bytes: what stands behind it stays.
+    const int width =
+        item.single(op_push_literal) ? text_columns(item.value.text) : item.value.printed_width();
+    const auto columns = report.line.subspan(first, std::min(width, report.width - first));
     const report_attr font = item.extra(rec::font) & attr_font;
     put_letters(columns, item.value.text);
     std::fill_n(&report.line_attr[first], columns.size(),

@@ -35,7 +35,7 @@ void disp(op_link item, bool refresh);
 void clr_data(op_link routine, int refresh);
 void user_message(op_link items, int flags);  // flags: of the MESSAGE, 0 or one of message_item_rec
 int acknowledge(op_link operation);           // the last operation consumed; 0: go on after the first
-std::string proc_msg(op_link items, std::size_t limit);
+std::string proc_msg(op_link items, std::size_t columns);
 void ref(op_link routine, bool with_review);
 
 // --- programs ---

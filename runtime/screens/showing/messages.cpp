@@ -12,11 +12,11 @@
 #include "runtime/screens/shown_values.h"
 #include "runtime/statements/statements.h"
 
-std::string proc_msg(op_link items, std::size_t limit) {
+std::string proc_msg(op_link items, std::size_t columns) {
     constexpr field_desc longest_text = 199;
     std::string text;
     for (const auto link : table_list(prg->table, items, message_item_rec::next)) {
-        if (text.size() >= limit) break;
+        if (text_columns(text) >= static_cast<int>(columns)) break;
         const std::uint8_t* const item = table_at(link);
         const op_link chain = get(item, message_item_rec::value);
         const field_desc desc = get(item, message_item_rec::desc);
@@ -29,7 +29,7 @@ std::string proc_msg(op_link items, std::size_t limit) {
                         .custom = is_numeric(desc) ? nullptr : find_msg_override(scr->customisation, chain)})
                 .text;
     }
-    text.resize(fitting_text(text, limit).size());
+    text.resize(text_in_columns(text, columns).size());
     return text;
 }
 
