@@ -1,7 +1,9 @@
 // Finds the entry of a customisation that belongs to an item of a screen, and the fields that entries name.
 #include <algorithm>
+#include <optional>
 #include <ranges>
 
+#include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
@@ -58,18 +60,32 @@ std::string override_field_name(op_link field, op_link subscript) {
     return text_format("%s[%g]", name.c_str(), get_dexpr(subscript | numeric_is_chain));
 }
 
-item_identity identify_item(op_link value_chain, std::size_t longest_text) {
+static std::optional<std::string> constant_text(op_link value_chain, std::size_t longest_text) {
+    proc(value_chain);
+    sp = -1;
+    if (is_numeric(st_desc[0])) return std::nullopt;
+    const std::string_view text = stack_text(0).substr(0, longest_text);
+    return std::string(text.substr(0, text.find('\0')));
+}
+
+// Entries name the text of the source, whatever language its user reads. One that names a translation counts
+// where none names the source's.
+static std::string entry_text(const scr_cust& screen, op_link value_chain, std::size_t longest_text) {
+    const std::string shown = constant_text(value_chain, longest_text).value_or("");
+    const scoped_value untranslated(prg->language, nullptr);
+    const std::string text = constant_text(value_chain, longest_text).value_or("");
+    return shown == text || std::ranges::count(screen.entries, text, &cust_entry::orig_text) > 0 ? text
+                                                                                                 : shown;
+}
+
+item_identity identify_item(const scr_cust& screen, op_link value_chain, std::size_t longest_text) {
     const std::uint8_t* const op = only_operation(value_chain);
     if (op && get(op, op_record::code) == op_push_field)
         return {.name = override_field_name(get(op, op_push_field_operands::field),
                                             get(op, op_push_field_operands::subscript)),
                 .text = {}};
     if (!is_constant(op)) return {};
-    proc(value_chain);
-    sp = -1;
-    if (is_numeric(st_desc[0])) return {};
-    const std::string_view text = stack_text(0).substr(0, longest_text);
-    return {.name = {}, .text = std::string(text.substr(0, text.find('\0')))};
+    return {.name = {}, .text = entry_text(screen, value_chain, longest_text)};
 }
 
 // A calculated position identifies nothing.
@@ -97,7 +113,7 @@ cust_entry* find_disp_override(scr_cust* screen, op_link display_item) {
     constexpr std::size_t longest_text = 1033;
     if (!screen) return nullptr;
     const std::uint8_t* const item = table_at(display_item);
-    const item_identity identity = identify_item(get(item, display_item_rec::value), longest_text);
+    const item_identity identity = identify_item(*screen, get(item, display_item_rec::value), longest_text);
     const bool has_tag = (get(item, display_item_rec::flags) & display_item_rec::is_long) != 0;
     return find_override(screen, cust_display, identity.name, identity.text,
                          has_tag ? get(item, display_item_rec::tag) : 0,
@@ -106,12 +122,13 @@ cust_entry* find_disp_override(scr_cust* screen, op_link display_item) {
 }
 
 cust_entry* find_msg_override(scr_cust* screen, op_link text_chain) {
-    return screen ? find_override(screen, cust_message, {}, identify_item(text_chain).text) : nullptr;
+    return screen ? find_override(screen, cust_message, {}, identify_item(*screen, text_chain).text)
+                  : nullptr;
 }
 
 cust_entry* find_menu_override(scr_cust* screen, op_link option) {
     if (!screen) return nullptr;
-    const item_identity identity = identify_item(table_get(option, option_rec::text));
+    const item_identity identity = identify_item(*screen, table_get(option, option_rec::text));
     return find_override(screen, cust_option, identity.name, identity.text, 0,
                          fixed_position(table_get(option, option_rec::row)),
                          fixed_position(table_get(option, option_rec::column)));
