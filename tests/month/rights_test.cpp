@@ -1018,6 +1018,11 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     for (const std::string own : {"~/tidy", "$PWD/shut/tidy"})
         EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
                      "Others may have written");
+    // A workbook with a place could lie on her machine.
+    site().as("ann", R"(echo 'select words from notes format is excel "\\ann\book"' > tidy.enq)");
+    EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b ~/tidy 2>&1; true"),
+                 "Invalid Excel sheet name");
+    site().as("ann", "echo 'delete from notes' > tidy.enq");
     EXPECT_EQ(site().as("carl", "chmod 660 notes.*; " + run).find("carl earns"), std::string::npos);
     const std::string anew = "rm notes.*; zorspl -b 0 wages; chmod 660 notes.*; ZORSERVER=localhost:$PWD ";
     EXPECT_EQ(site().as("carl", anew + run).find("carl earns"), std::string::npos);

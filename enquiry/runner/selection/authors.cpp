@@ -24,8 +24,7 @@ static std::set<std::string> files_of_text() {
     return files;
 }
 
-// With all that it includes.
-static bool is_users_own_enquiry() {
+bool is_users_own_enquiry() {
     return std::ranges::all_of(files_of_text(), is_users_own_work);
 }
 
@@ -40,11 +39,12 @@ static bool may_all(const file_writers& authors, object_info& object, mode_t use
 }
 
 void check_for_authors(bool (*is_changed)(const query_object& object)) {
-    if (enquiry.statement().kind == statement_kind::select || is_users_own_enquiry()) return;
+    if (enquiry.statement().kind == statement_kind::select) return;
+    const std::set<std::string> files = files_of_text();
+    if (std::ranges::all_of(files, is_users_own_work)) return;
     file_writers authors;  // any of them could have exchanged it after it was read, or before
     bool are_known = true;
-    for (const std::string& file : files_of_text())
-        are_known = are_known && authors.add_file_and_all_above(file);
+    for (const std::string& file : files) are_known = are_known && authors.add_file_and_all_above(file);
     for (const query_object& object : enquiry.objects)
         if (!are_known || !may_all(authors, *object.file, is_changed(object) ? S_IWOTH : S_IROTH))
             fail("Others may have written this enquiry, who have no right to '" + object.layout.name + "'");

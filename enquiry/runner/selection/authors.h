@@ -3,6 +3,9 @@
 
 #include "enquiry/runner/query.h"
 
+// With all that it includes; it has been preprocessed.
+bool is_users_own_enquiry();
+
 // What an enquiry changes, and copies into other files, must be open to all who may have written it. Fails
 // otherwise; the objects are open.
 void check_for_authors(bool (*is_changed)(const query_object& object));

@@ -7,9 +7,9 @@
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
 #include "enquiry/runner/run.h"
+#include "enquiry/runner/selection/authors.h"
 #include "enquiry/runner/statement/statement_parts.h"
 #include "lib/ascii.h"
-#include "lib/open_to_others.h"
 #include "lib/scoped_value.h"
 
 select_scope* scope;
@@ -128,7 +128,7 @@ static int sheet_name() {
     constexpr std::size_t longest = 198;
     if (getword() == w_end) return 0;
     const bool is_name = word.find('"') == std::string::npos && std::ranges::none_of(word, is_below_blank) &&
-                         (word.find_first_of("/\\:") == std::string::npos || is_users_own_work(run.filename));
+                         (word.find_first_of("/\\:") == std::string::npos || is_users_own_enquiry());
     if (!is_name || (wordid != w_string && !(wordid & special)))
         return err_msg("Invalid Excel sheet name", word);
     enquiry.sheet_name = word.substr(0, longest);
