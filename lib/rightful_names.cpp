@@ -43,20 +43,22 @@ static bool came_as_standard_file(const struct stat& file) {
     });
 }
 
-bool is_strangers_pipe(int file) {
-    struct stat status;
-    return fstat(file, &status) == 0 && S_ISFIFO(status.st_mode) && is_strangers(status.st_uid) &&
-           !came_as_standard_file(status);
+constexpr uid_t unmapped_owner = 65534;  // so the host's pipes and devices appear in a container
+
+static bool leads_to_stranger(const struct stat& status) {
+    return is_strangers(status.st_uid) && status.st_uid != unmapped_owner && !came_as_standard_file(status);
 }
 
-constexpr uid_t unmapped_owner = 65534;  // so the host's devices appear in a container
+bool is_strangers_pipe(int file) {
+    struct stat status;
+    return fstat(file, &status) == 0 && S_ISFIFO(status.st_mode) && leads_to_stranger(status);
+}
 
 // A colleague's terminal shows him what is written there. The one where this program runs may have been his
 // before `su`.
 static bool is_strangers_device(int file, const struct stat& status) {
     return (S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode)) && status.st_uid >= first_person &&
-           status.st_uid != unmapped_owner && is_strangers(status.st_uid) && !came_as_standard_file(status) &&
-           tcgetsid(file) != getsid(0);
+           leads_to_stranger(status) && tcgetsid(file) != getsid(0);
 }
 
 static int open_from(int folder, const std::string& path, int flags, mode_t mode, std::uint64_t resolve) {

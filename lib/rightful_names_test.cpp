@@ -113,13 +113,14 @@ TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link
         EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(way + "/file", O_RDONLY))), counts);
         ASSERT_EQ(seteuid(root), 0);
     }
-    for (const uid_t owner : {clerk, user}) {
-        ASSERT_EQ(chown(pipe.c_str(), owner, 0), 0);
-        const file_descriptor reader(owner == user ? pipe : "/dev/null", O_RDWR);
+    constexpr uid_t of_the_host = 65534;  // as a container shows it
+    for (const uid_t owner : {clerk, user, of_the_host}) {
+        ASSERT_EQ(chown(pipe.c_str(), owner, 0) | chmod(pipe.c_str(), 0666), 0);
+        const file_descriptor reader(owner == clerk ? "/dev/null" : pipe, O_RDWR);
         ASSERT_EQ(seteuid(user), 0);
         for (const int flags : {O_RDONLY, O_WRONLY}) {
             const file_descriptor opened(open_rightly_named(pipe, flags));
-            EXPECT_EQ(static_cast<bool>(opened), owner == user);
+            EXPECT_EQ(static_cast<bool>(opened), owner != clerk);
             EXPECT_FALSE(opened && fcntl(opened.get(), F_GETFL) & O_NONBLOCK);
         }
         ASSERT_EQ(seteuid(root), 0);
