@@ -150,13 +150,21 @@ static int unused_handle() {
     return static_cast<int>(std::ranges::find_if(cisam_nodes, is_unused) - cisam_nodes.begin());
 }
 
-// A colleague may have put a file of his own there since the private one was made.
-static int keep_private(int handle) {
-    const auto is_users_alone = [](int file) {
-        struct stat status;
-        return fstat(file, &status) == 0 && status.st_uid == geteuid() && (status.st_mode & 077) == 0;
+// Makes the files, and notes which index it was.
+static int create_noted(const io_call& call, std::span<const is_key_desc> keys, is_creation how,
+                        const is_witness* log, std::uint64_t& inode) {
+    is_witness witness = log ? *log : is_witness{{}, [] {}, [] {}};
+    witness.announce = [&](const is_change& change) {
+        inode = change.inode;
+        return log ? log->announce(change) : 0;
     };
-    if (handle < 0 || std::ranges::all_of(isfiles(handle), is_users_alone)) return handle;
+    return iscreate(std::string(call.path), call.length, keys, how, &witness);
+}
+
+// A colleague may have put other files there since the private ones were made.
+static int open_made(const io_call& call, std::uint64_t inode) {
+    const int handle = cisam_open(call);
+    if (handle < 0 || !(call.mode & mode_private) || isidentity(handle)[1] == inode) return handle;
     cisam_close_for_good(handle);
     return io_fail(EACCES);
 }
@@ -168,11 +176,12 @@ int cisam_build(const io_call& call) {
     const auto keys = kit_keys(call.keys);
     const is_creation how{.replaces = !(call.mode & mode_keep),
                           .is_private = (call.mode & mode_private) != 0};
-    const auto create = [&](is_witness* witness) { return iscreate(path, call.length, keys, how, witness); };
+    std::uint64_t inode = 0;
+    const auto create = [&](is_witness* log) { return create_noted(call, keys, how, log, inode); };
     const mode_t mode = how.is_private ? 0600 : mode_of_replaced(path + ".dat");
     if (tr_build(unused_handle(), call.length, keys, path, mode, create) != 0) return -1;
     close_left(isgone);
-    const int handle = how.is_private ? keep_private(cisam_open(call)) : cisam_open(call);
+    const int handle = open_made(call, inode);
     if (handle >= 0) cisam_nodes[handle].made = tr_is_open();
     return handle;
 }

@@ -215,8 +215,9 @@ int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool&
 void control_share_rights(shared_control& control, mapped_file& guarded, bool keeps_content);
 
 // He can also put another user's private records under an index file of his own, which would get their keys,
-// or the other way round. Two files whose owners could not read both never meet; and an index is made anew
-// only where nobody can read it who can't read the records.
+// or one part that is open to him beside a private other one. Two files whose owners could not read both
+// never meet, nor do two of which one is closed to others, where these could have put the other one there;
+// and an index is made anew only where nobody can read it who can't read the records.
 bool parts_may_meet(mapped_file& index, mapped_file& data);
 bool index_has_no_other_readers(mapped_file& index, mapped_file& data);
 

@@ -18,6 +18,7 @@
 #include "dbaccess/isam/control.h"
 #include "lib/access_grants.h"
 #include "lib/file_contents.h"
+#include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 
 constexpr char access_list[] = "system.posix_acl_access";
@@ -76,11 +77,22 @@ static bool owner_may_use(const struct stat& own, int other, mode_t right) {
                              : are_allowed(grants_of(used, right), {grantee::user, own.st_uid, true});
 }
 
+// Whether the one is closed to others who have a right to the other one.
+static bool is_half_closed(int first, int second) {
+    file_rights a, b;
+    return !read_rights(first, a) || !read_rights(second, b) ||
+           may_let_others(a, S_IROTH) != may_let_others(b, S_IROTH) ||
+           may_let_others(a, S_IWOTH) != may_let_others(b, S_IWOTH);
+}
+
 bool parts_may_meet(mapped_file& index, mapped_file& data) {
     const int first = storage_descriptor(index), second = storage_descriptor(data);
     struct stat a, b;
-    return fstat(first, &a) == 0 && fstat(second, &b) == 0 && owner_may_use(a, second, S_IROTH) &&
-           owner_may_use(b, first, S_IROTH);
+    if (fstat(first, &a) != 0 || fstat(second, &b) != 0) return false;
+    if (has_rights_of(a, b)) return true;
+    return owner_may_use(a, second, S_IROTH) && owner_may_use(b, first, S_IROTH) &&
+           (!is_half_closed(first, second) ||
+            (is_in_users_place(index.path) && is_in_users_place(data.path)));
 }
 
 // Whether nobody but perhaps its owner has a right to the one file that he lacks for the other.

@@ -295,7 +295,10 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
         if (int error = use == file_use::check ? ISERR_FORMAT : finish_creation(file.path)) return error;
     if (int error = open_index(file, use, for_changes)) return error;
     if (int error = open_part(file.data, file.path + ".dat", for_changes, file.only_readable)) return error;
-    if (!file.only_readable && !parts_may_meet(file.index, file.data)) return EACCES;
+    if (!file.only_readable && !parts_may_meet(file.index, file.data)) {
+        again = !names_lead_here(file);  // somebody is just making it anew, with other rights
+        return again ? 0 : EACCES;
+    }
     if (int error = open_control(file, for_changes)) return error;
     bool controlled = file.control.file.descriptor >= 0;
     if (controlled && !come_in(file, for_changes)) return ISERR_LOCKED;

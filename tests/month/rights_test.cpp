@@ -1002,6 +1002,20 @@ for place in "shared", "shared/reports": os.setxattr(place, "system.posix_acl_de
     site().run("rm -r shared ../programs/own*");
 }
 
+// Carl's own files, of which one is open to her.
+TEST_F(rights, a_private_indexed_file_gets_no_open_part_from_a_colleague) {
+    site().as("carl", R"(rm -f notes.* open.*; zorspl -b 0 wages
+        for part in dat idx lok; do mv notes.$part open.$part; done; umask 077; zorspl -b 0 wages)");
+    const std::string read = "zorspl -b 0 read_notes 2>&1; true";
+    for (const std::string part : {"dat", "idx"}) {
+        site().as("ann", "mv notes." + part + " kept; mv open." + part + " notes." + part);
+        EXPECT_HOLDS(site().as("carl", read), "System error 13") << part;
+        site().as("ann", "mv notes." + part + " open." + part + "; mv kept notes." + part);
+    }
+    EXPECT_HOLDS(site().as("carl", read), "carl earns");
+    site().as("carl", "rm notes.* open.*");
+}
+
 TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     site().as("carl", R"(cd ../programs && rm -f own* && zordict create own && zordict load own noted.op6
         cd ../data && rm -f notes.* && zorspl -b 0 wages)");
