@@ -16,6 +16,9 @@ void di_tree_root(std::string_view text);
 void di_data_area(std::string_view text, int flag);
 void di_data_image(std::string_view path, int flag);
 void di_program_name(std::string_view text);
+// Whether a picture may have a name that comes from a record. The workstation would log in at any server
+// there, also at a clerk's own machine: only at those in ZORPICTURESERVERS, unless the file is here.
+bool di_may_name_picture(const std::string& path);
 void di_talven_name(std::string_view name);
 void di_user_name(std::string_view text);
 void di_function_code(std::string_view code);

@@ -7,10 +7,13 @@
 #include <cctype>
 #include <vector>
 
+#include "display/client/client_info.h"
 #include "display/client/protocol.h"
 #include "display/client/services.h"
 #include "lib/base64.h"
 #include "lib/file_contents.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -51,10 +54,22 @@ static bool client_holds(const picture& wanted) {
     return true;
 }
 
+static bool names_server(std::string_view path) {
+    return path.size() > 2 && path.substr(0, 2).find_first_not_of("/\\") == path.npos;
+}
+
 static bool is_workstation_path(std::string_view path) {
-    if (path.size() < 2) return false;
-    const bool names_server = path.substr(0, 2).find_first_not_of("/\\") == path.npos;
-    return names_server || (std::isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':');
+    return names_server(path) ||
+           (path.size() > 1 && std::isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':');
+}
+
+bool di_may_name_picture(const std::string& path) {
+    if (!names_server(path) || access(path.c_str(), R_OK) == 0) return true;
+    std::string server = path.substr(2, path.find_first_of("/\\", 2) - 2);
+    std::string known = environment_text("ZORPICTURESERVERS");
+    map2lower(server);
+    map2lower(known);
+    return !server.empty() && (':' + known + ':').find(':' + server + ':') != known.npos;
 }
 
 static std::uint32_t change_time(const std::string& path) {

@@ -94,6 +94,26 @@ TEST(at_client, an_external_command_runs_on_the_workstation) {
     }
 }
 
+// It would log in at the server with its user's password.
+TEST(at_client, a_picture_that_a_record_names_comes_from_no_foreign_server) {
+    const screen_program program(R"(
+        FIELD photo PIC X(30)  FIELD k PIC X
+        PROCEDURE main
+            SET photo = "\\\\ann\\share\\p.png"    DISPLAY BITMAP photo @ 2,2 TO @ 3,3
+            SET photo = "//Firm/parts/p.png"         DISPLAY BITMAP photo @ 4,2 TO @ 5,3
+            SET photo = "C:/parts/p.png"             DISPLAY BITMAP photo @ 6,2 TO @ 7,3
+            DISPLAY BITMAP "//press/logo.png" @ 8,2 TO @ 9,3
+            ACCEPT k @ 1,1
+        END-PROCEDURE)");
+    scripted_client user(program, "main", {.environment = {{"ZORPICTURESERVERS", "office:firm"}}});
+    user.request();
+    std::vector<std::string> shown;
+    for (const client_message& one : user.messages)
+        if (const std::size_t at = one.raw.find(";f,"); at != one.raw.npos)
+            shown.push_back(one.raw.substr(at + 3));
+    EXPECT_EQ(shown, (texts{"//Firm/parts/p.png", "C:/parts/p.png", "//press/logo.png"}));
+}
+
 TEST(at_client, a_client_that_is_too_old_is_told_so_on_a_character_screen) {
     const screen_program site(R"(PROCEDURE main MESSAGE "never" END-PROCEDURE)");
     for (const bool with_setup : {false, true}) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "display/character/character.h"
+#include "display/client/client_info.h"
 #include "lib/program_hooks.h"
 #include "runtime/dispatch.h"
 #include "runtime/screens/screens.h"
@@ -72,6 +73,12 @@ static window_place corner_of(op_link corner) {
                      screen_column(table_get(corner, coord_rec::column)));
 }
 
+std::string bitmap_name(op_link chain) {
+    constexpr std::size_t longest = 259;
+    const std::string name(chain_text(chain).substr(0, longest));
+    return !identify_item(chain).text.empty() || di_may_name_picture(name) ? name : "";
+}
+
 void disp_bitmap(op_link from, op_link to, op_link file, int options) {
     using statement = op_area_operands;
     if (exporting() || _batched) return;
@@ -81,7 +88,7 @@ void disp_bitmap(op_link from, op_link to, op_link file, int options) {
         area.height -= 1;
         area.width -= 1;
     }
-    const std::string name(chain_text(file).substr(0, longest_bitmap_name));
+    const std::string name = bitmap_name(file);
     destroy_field(find_field_fp(scr->window, di_bitmap_field, 0, area.row, area.column, 0, 0, 0));
     const std::uint32_t flags = (options & statement::behind ? di_fld_background_bitmap : 0) |
                                 (options & statement::no_aspect_ratio ? di_fld_stretched : 0);

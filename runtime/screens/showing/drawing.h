@@ -98,7 +98,7 @@ void show_added_fields(scr_cust* screen, added_part part);
 
 // --- boxes and bitmaps ---
 
-inline constexpr std::size_t longest_bitmap_name = 259;
+std::string bitmap_name(op_link chain);  // empty for one that a record may not give
 
 struct box_form {
     std::string title = {};

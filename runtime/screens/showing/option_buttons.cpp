@@ -146,7 +146,7 @@ static std::uint32_t font_of(compiled_option record) {
 }
 
 static std::string bitmap_file_name(op_link chain) {
-    const std::string name(chain_text(chain).substr(0, longest_bitmap_name));
+    const std::string name = bitmap_name(chain);
     const std::string found = findfile(name, environment_text("ZORPATH"));
     return found.empty() ? name : found;
 }
