@@ -10,7 +10,8 @@ file_range xml_pages::range(int first, int last) const {
             last < count() ? breaks[last - 1].begin : report_end.value_or(file_length)};
 }
 
-// A report may have sections named "report" too: its own tags are the first and the last.
+// A report may have sections named "report" too: its own tags are the first and the last. What stands before
+// it is none of its pages.
 static void note_tag(xml_pages& pages, std::string& tag, file_range place) {
     if (tag == "<page/>" || tag == "<soft_page/>") {
         pages.breaks.push_back(place);
@@ -21,7 +22,11 @@ static void note_tag(xml_pages& pages, std::string& tag, file_range place) {
         if (!pages.info_end) pages.info_end = place.end;
     } else if (!pages.report_begin) {
         map2lower(tag);
-        if (tag == "<report>") pages.report_begin = place.end;
+        if (tag != "<report>") return;
+        pages.report_begin = place.end;
+        pages.info_end.reset();
+        pages.report_end.reset();
+        pages.breaks.clear();
     }
 }
 

@@ -82,10 +82,11 @@ bool server_link::write_number(std::uint32_t value, std::size_t size) const {
 }
 
 bool server_link::write_file(const file_pieces& file, const char* kind) const {
-    std::int64_t length = 0;
+    std::int64_t length = std::ssize(file.start);
     for (const file_range& piece : file.pieces) length += piece.length();
     errno = EFBIG;
-    bool written = length <= std::numeric_limits<std::int32_t>::max() && write_number(length, 4);
+    bool written = length <= std::numeric_limits<std::int32_t>::max() && write_number(length, 4) &&
+                   write_net(file.start);
     for (const file_range& piece : file.pieces)
         written = written && read_blocks(file.file, piece.begin, piece.length(),
                                          [this](std::string_view block) { return write_net(block); });

@@ -15,10 +15,11 @@
 
 inline constexpr std::uint16_t print_server_port = 4000;
 
-// The pieces of an open file that travel as one file.
+// A text and the pieces of an open file that travel as one file.
 struct file_pieces {
     std::string name;
     int file;
+    std::string start;
     std::vector<file_range> pieces;
 };
 

@@ -18,6 +18,7 @@
 #include "lib/terminal_text.h"
 #include "lib/text.h"
 #include "reports/convert/print_server_link.h"
+#include "spool/xml/document.h"
 #include "spool/xml/stylesheets.h"
 
 namespace {
@@ -74,20 +75,27 @@ static void trace_command(const command& given) {
                  job.printer.c_str(), job.copies, job.first_page, job.last_page, job.orientation);
 }
 
-// The report's head, the pages asked for and its end. Without a head it is one page.
+// The report's head, the pages asked for and its end. Without a head it is one page. What the file says
+// before its report could make the server read files of its own, or obey another stylesheet.
 static bool choose_pages(print_server_job& job, bool trace) {
     std::optional<xml_pages> pages = scan_xml_pages(job.report.file, xml_tags::at_line_starts);
     if (!pages) {
         if (trace) std::fputs("Failure to seek to end of XML file\n", stderr);
         return false;
     }
+    if (!pages->report_begin) {
+        std::printf("'%s' is no XML report, aborting !!!\n", job.report.name.c_str());
+        return false;
+    }
+    const std::int64_t begin = *pages->report_begin - std::ssize(std::string_view("<report>"));
+    job.report.start = xml_start(job.stylesheet.name.substr(job.stylesheet.name.rfind('/') + 1));
     if (!pages->info_end) {
-        pages->info_end = 0;
+        pages->info_end = begin;
         pages->breaks.clear();
     }
     job.first_page = std::clamp(job.first_page, 1, pages->count());
     job.last_page = job.last_page > 0 ? std::min(job.last_page, pages->count()) : pages->count();
-    const file_range prologue{0, *pages->info_end};
+    const file_range prologue{begin, *pages->info_end};
     const file_range epilogue{pages->report_end.value_or(pages->file_length), pages->file_length};
     file_range chosen = pages->range(job.first_page, job.last_page);
     chosen.end = std::max(chosen.begin, chosen.end);

@@ -13,7 +13,14 @@
 
 using namespace std::string_literals;
 
-const std::string prologue = "<?xml version=\"1.0\"?>\r\n<report>\r\n<report_info>\r\n</report_info>",
+// What a colleague's report says before it begins would make the server read and obey files.
+const std::string foreign_start =
+    "<?xml version=\"1.0\"?>\n<!DOCTYPE report [<!ENTITY k SYSTEM "
+    "\"file:///c:/secret.txt\">]>\n<!--\n</report_info>\n-->\n"
+    "<?xml-stylesheet type=\"text/xsl\" href=\"http://ann/evil.xsl\" ?>\n";
+const std::string start =
+    "<?xml version=\"1.0\"?>\r\n<?xml-stylesheet type=\"text/xsl\" href=\"r.xsl\" ?>\r\n";
+const std::string prologue = "<report>\r\n<report_info>\r\n</report_info>",
                   page_1 = "\r\n<line>one</line><page/>\r\n", page_2 = "\r\n<line>two</line>\r\n",
                   page_3 = "\r\n" + std::string(100000, '3') + "\r\n", epilogue = "</report>\r\n";
 const std::string accepted = "\0\0"s, refused = "\0\1"s, version = "\0\3"s + "2.0";
@@ -28,8 +35,8 @@ struct print_server : testing::Test {
     // The port is fixed, so each test takes a loopback address of its own.
     void SetUp() override {
         ASSERT_NE(mkdtemp(directory.data()), nullptr);
-        std::ofstream(directory + "/r.xml")
-            << prologue << page_1 << "<page/>" << page_2 << "<soft_page/>" << page_3 << epilogue;
+        std::ofstream(directory + "/r.xml") << foreign_start << prologue << page_1 << "<page/>" << page_2
+                                            << "<soft_page/>" << page_3 << epilogue;
         std::ofstream(directory + "/r.xsl")
             << R"(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"/>)";
         sockaddr_in address{
@@ -94,7 +101,7 @@ TEST_F(print_server, gets_the_pages_asked_for) {
     for (const auto& [arguments, options, pages] : cases) {
         const exchange job = serve(arguments, accepted + counted("", 2) + accepted + accepted + accepted);
         EXPECT_TRUE(job.received == "XPRN" + counted("1.0.0", 2) + counted(options, 2) +
-                                        counted(prologue + pages + epilogue, 4) + counted(style, 4))
+                                        counted(start + prologue + pages + epilogue, 4) + counted(style, 4))
             << options << '\n'
             << job.received.substr(0, 300);
         EXPECT_EQ(job.shown, "");
