@@ -8,6 +8,7 @@
 #include "compiler/driver.h"
 #include "display/process/child_process.h"
 #include "language/compile_messages.h"
+#include "language/error_file.h"
 #include "language/scanner.h"
 #include "lib/ascii.h"
 #include "lib/rightful_names.h"
@@ -126,6 +127,7 @@ void compile_source(const std::string& source) {
     const source_paths paths = paths_of(filename);
     unlink_rightly_named(paths.errors);
     gw_err_file = paths.errors;
+    keep_messages_as_private_as(filename);
     if (preprocessed.empty() && get_tmp_name(preprocessed) != 0) {
         show_report(
             text_format("Can't make a temporary file in '%s' (err=%d)", get_tmp_dir().c_str(), errno));

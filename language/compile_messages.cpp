@@ -6,7 +6,9 @@
 #include <filesystem>
 #include <memory>
 
+#include "language/error_file.h"
 #include "language/scanner.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/text.h"
@@ -105,10 +107,16 @@ int error_cnt = 0;
 err_printer err_print = print_on_stdout;
 const err_screen* err_screen_form = nullptr;
 
+static mode_t err_file_mode = 0666;
+
+void keep_messages_as_private_as(const std::string& source) {
+    err_file_mode = mode_of_copy(source, gw_err_file);
+}
+
 void write_err(std::string_view text) {
     err_print(text);
     if (!err_file && !gw_err_file.empty()) {
-        const int file = open_rightly_named(gw_err_file, O_WRONLY | O_CREAT | O_APPEND);
+        const int file = open_rightly_named(gw_err_file, O_WRONLY | O_CREAT | O_APPEND, err_file_mode);
         if (file >= 0) err_file.reset(fdopen(file, "a"));
         err_file_line_open = false;
     }

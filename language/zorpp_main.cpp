@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "language/compile_messages.h"
+#include "language/error_file.h"
 #include "language/preprocessor.h"
 #include "language/scanner.h"
 #include "lib/new_file.h"
@@ -56,6 +57,7 @@ int main(int argc, char** argv) {
         std::puts(usage);
         return 1;
     }
+    keep_messages_as_private_as(argv[next]);
     preprocess(work, argv[next]);
     if (errflg == 0 && !write_named_output(argv[next + 1], work.output))
         err_msg("Can't write file", argv[next + 1]);

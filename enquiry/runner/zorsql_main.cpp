@@ -15,6 +15,7 @@
 #include "enquiry/runner/runner_texts.h"
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/statement/statement.h"
+#include "language/error_file.h"
 #include "language/scanner.h"
 #include "lib/file_rights.h"
 #include "lib/program_hooks.h"
@@ -71,6 +72,7 @@ static void find_enquiry() {
     run.is_found = true;
     gw_err_file = run.shown_name();
     unlink_rightly_named(change_ext(gw_err_file, ".err"));
+    keep_messages_as_private_as(run.filename);
 }
 
 static bool preprocess() {

@@ -646,6 +646,14 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
         EXPECT_EQ(shown.find("earns"), shown.npos) << shown;
     }
 
+    // Nor does the file of messages show them words of a private text that she has given an enquiry's name.
+    for (const std::string compile : {"zorsql -b $PWD/hers", "zorcmp -ln hers"}) {
+        site().as("carl", "umask 077; echo earns4711 > hers.enq; cp hers.enq hers.spl");
+        EXPECT_HOLDS(site().as("carl", compile + " > ~/out 2>&1; cat hers.err"), "earns4711");
+        EXPECT_EQ(site().as("ann", "cat hers.err 2> ~/out; true"), "") << compile;
+        site().as("carl", "rm hers.*");
+    }
+
     // In a folder of his own that may have been hers until root's `chown -R`.
     site().as("carl",
               R"(mkdir -m 755 his; printf '#include "%s"\n' ~/wages > his/any.enq; chmod 644 his/any.enq)");

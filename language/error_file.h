@@ -1,0 +1,8 @@
+// The rights of the file with a compiler's messages, `gw_err_file`.
+#pragma once
+
+#include <string>
+
+// Messages show words of the source. In a shared folder that can be a private text, which a colleague has
+// given a source's name.
+void keep_messages_as_private_as(const std::string& source);
