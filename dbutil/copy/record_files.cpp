@@ -187,7 +187,10 @@ bool record_writer::take_rights() const {
 
 bool record_writer::create(record_reader& source, bool is_there) {
     if (!may_change()) return fail(ISERR_FILE_LOCKED);
-    if (!target.is_local()) return is_unfinished = open_in_place(mode_create | mode_lock);
+    if (!target.is_local()) {  // the server's umask counts there
+        const io_mode rights = source.mode_of_copy(target.path()) & 066 ? 0 : mode_private;
+        return is_unfinished = open_in_place(mode_create | mode_lock | rights);
+    }
     struct stat status;
     const bool is_indexed = layout.file_type == 'I';
     const bool is_special =

@@ -142,6 +142,17 @@ static bool may_hold_changes(int file) {
            });
 }
 
+// A server tells only its mode. Older ones don't.
+static bool may_hold_changes_there(const io_call& opened, const std::string& path) {
+    const mode_t widest = mode_of_new(path);
+    io_answer answer;
+    io_call asked = opened;
+    asked.op = io_op::info;
+    asked.key = -1;
+    asked.answer = &answer;
+    return (widest & 044) == 044 || io_text(asked) != 0 || !(answer.status.mode & 044 & ~widest);
+}
+
 namespace {
 
 struct audit_file {
@@ -175,11 +186,12 @@ struct audit_file {
     int open(const std::string& path) const {
         for (const io_mode create : {io_mode{0}, mode_create | mode_keep, io_mode{0}}) {
             std::optional<narrower_mask> mask;
-            if (create) mask.emplace(mode_of_new(path));
+            const mode_t widest = create ? mode_of_new(path) : 0666;
+            if (create) mask.emplace(widest);
             errno = iserrno = 0;
-            const int opened = io_text({.op = io_op::open, .mode = mode | create, .path = path});
-            if (opened >= 0 && !create && !io_is_remote({.op = io_op::write, .mode = mode}) &&
-                !may_hold_changes(opened)) {
+            const int opened = io_text(
+                {.op = io_op::open, .mode = mode | create | (widest & 066 ? 0 : mode_private), .path = path});
+            if (opened >= 0 && !create && !may_hold(opened, path)) {
                 io_text({.op = io_op::close, .mode = mode, .handle = opened});
                 errno = EACCES;
                 return -1;
@@ -188,6 +200,10 @@ struct audit_file {
                 return opened;
         }
         return -1;
+    }
+    bool may_hold(int opened, const std::string& path) const {
+        const io_call there{.op = io_op::write, .mode = mode, .handle = opened};
+        return io_is_remote(there) ? may_hold_changes_there(there, path) : may_hold_changes(opened);
     }
     // The driver ends what it writes with a newline of its own.
     void append(std::string_view lines) const {

@@ -1053,6 +1053,27 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     site().as("carl", "rm ~/tidy.*");
 }
 
+// Where the server's mask counts, and not his.
+TEST_F(rights, what_a_server_makes_of_a_private_file_is_private) {
+    site().write_file("../programs/audited.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main AUDIT notes TO "changes" GET notes FIRST LOCK DELETE notes INSERT notes END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln audited && rm -f own* && zordict create own &&
+        zordict load own noted.op6; cd ../data; rm -f notes.* changes; umask 077; zorspl -b 0 wages)");
+    site().run("umask 007; zorserver $PWD");
+    const std::string audit = "export ZORSERVER=localhost:$PWD; zorspl -b 0 audited 2>&1; ";
+    EXPECT_EQ(site().as("carl", audit + "stat -c %a changes; rm changes"), "600\n");
+    EXPECT_HOLDS(site().as("carl",
+                           "export ZORDICT=$TALVEN/programs/own; zorcopy -b notes - localhost:$PWD/copy "
+                           "2>&1; stat -c %a copy; rm copy"),
+                 "\n600\n");
+    site().as("ann", "touch changes; chmod 666 changes");
+    EXPECT_HOLDS(site().as("carl", audit + "true"), "Can't open audit log file");
+    EXPECT_EQ(site().as("ann", "cat changes; rm changes"), "");
+    site().run("zorserver -s; rm notes.* ../programs/own*");
+}
+
 // Its folder alone keeps her out.
 TEST_F(rights, what_is_made_of_a_file_in_a_closed_folder_is_private) {
     site().write_file("../programs/watched_home.spl", R"(
