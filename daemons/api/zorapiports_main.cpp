@@ -80,7 +80,8 @@ static void insist_on(Step succeeds) {
     constexpr int most_retries = 30;
     for (int retries = 0; !succeeds(static_cast<std::uint16_t>(server.port_number)); ++retries) {
         const int error = errno;
-        say("server connection error (%d)", error);
+        say("%s",
+            connection_error(error, static_cast<std::uint16_t>(server.port_number), service_name).c_str());
         if (error == EADDRINUSE) say_plainly("Address is currently in use - aborting!");
         if (retries == most_retries) say("aborting");
         if (error == EADDRINUSE || retries == most_retries) end_with_services(-1);

@@ -92,7 +92,7 @@ int next_client(const daemon_port& port) {
             }
             if (const int client = open_client(port.number, port.service); client >= 0) return client;
         }
-        port.tell(text_format("server connection error (%d)", errno));
+        port.tell(connection_error(errno, port.number, port.service));
     }
     return -1;
 }

@@ -13,6 +13,10 @@
 #include <memory>
 #include <utility>
 
+#include "lib/site/local_peer.h"
+#include "lib/site/processes.h"
+#include "lib/text.h"
+
 constexpr int connect_attempts = 21;
 constexpr int waiting_clients = 100;
 
@@ -106,6 +110,13 @@ static int start_listening(std::uint16_t port, const char* service) {
 bool listen_for_clients(std::uint16_t port, const char* service) {
     if (listening < 0) listening = start_listening(port, service);
     return listening >= 0;
+}
+
+std::string connection_error(int error, std::uint16_t port, const char* service) {
+    const std::string text = text_format("server connection error (%d)", error);
+    const std::uint16_t number = ntohs(service_port(port, service));
+    const auto holder = error == EADDRINUSE ? user_who_listens(number) : std::nullopt;
+    return holder ? text + text_format(": port %d is %s's", number, login_name(*holder).c_str()) : text;
 }
 
 int open_client(std::uint16_t port, const char* service) {

@@ -14,6 +14,8 @@ int open_server(const std::string& host, std::uint16_t port, const char* service
                 const volatile std::sig_atomic_t* gives_up = nullptr);
 // False when the port can't be had, as when another daemon has it.
 bool listen_for_clients(std::uint16_t port, const char* service);
+// Why; any user can listen at a port that is free for a moment, so he is named.
+std::string connection_error(int error, std::uint16_t port, const char* service);
 // The next client of this daemon, or -1. The first call starts to listen.
 int open_client(std::uint16_t port, const char* service);
 // A peer that is lost while nothing is on its way is noticed within minutes; with this, also one that never

@@ -91,6 +91,44 @@ static bool is_still_connected(int socket) {
     return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state == TCP_ESTABLISHED;
 }
 
+namespace {
+
+struct table_line {
+    std::string own, peer, state;
+    uid_t owner = 0;
+    ino_t inode = 0;
+};
+
+}  // namespace
+
+template <typename Match>
+static std::optional<table_line> find_socket(Match is_wanted) {
+    for (const char* name : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::ifstream table(name);
+        for (std::string line; std::getline(table, line);) {
+            std::istringstream words(line);
+            std::string number, queues, timer, retries, timeout;
+            table_line found;
+            words >> number >> found.own >> found.peer >> found.state >> queues >> timer >> retries >>
+                found.owner >> timeout >> found.inode;
+            if (found.own.size() < sizeof before_old_address) {
+                found.own.insert(0, before_old_address);
+                found.peer.insert(0, before_old_address);
+            }
+            if (words && is_wanted(found)) return found;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<uid_t> user_who_listens(std::uint16_t port) {
+    constexpr char listening[] = "0A";
+    const std::string end = text_format(":%04X", unsigned{port});
+    const auto found = find_socket(
+        [&](const table_line& line) { return line.state == listening && line.own.ends_with(end); });
+    return found ? std::optional(found->owner) : std::nullopt;
+}
+
 // A table has the other end only when that is on this host. A socket without a process is shown as root's.
 local_peer find_local_peer(int socket) {
     constexpr char established[] = "01";
@@ -101,23 +139,11 @@ local_peer find_local_peer(int socket) {
     if (!ends && getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &process, &size) == 0 && process.uid != nobody)
         return {true, true, process.uid};  // a socket with a name in a folder
     if (!ends) return {};
-    for (const char* name : {"/proc/net/tcp", "/proc/net/tcp6"}) {
-        std::ifstream table(name);
-        for (std::string line; std::getline(table, line);) {
-            std::istringstream words(line);
-            std::string number, from, to, state, queues, timer, retries, timeout;
-            uid_t owner = 0;
-            ino_t inode = 0;
-            words >> number >> from >> to >> state >> queues >> timer >> retries >> owner >> timeout >> inode;
-            if (from.size() < sizeof before_old_address) {
-                from.insert(0, before_old_address);
-                to.insert(0, before_old_address);
-            }
-            if (words && from == ends->peer && to == ends->own)
-                return {true, state == established && inode != 0 && is_still_connected(socket), owner};
-        }
-    }
-    return {};
+    const auto found =
+        find_socket([&](const table_line& line) { return line.own == ends->peer && line.peer == ends->own; });
+    if (!found) return {};
+    return {true, found->state == established && found->inode != 0 && is_still_connected(socket),
+            found->owner};
 }
 
 bool local_peer::may_serve(uid_t user) const {

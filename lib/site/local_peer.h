@@ -5,6 +5,8 @@
 #include <sys/types.h>
 
 #include <csignal>
+#include <cstdint>
+#include <optional>
 #include <string>
 
 struct local_peer {
@@ -17,6 +19,7 @@ struct local_peer {
 };
 
 local_peer find_local_peer(int socket);
+std::optional<uid_t> user_who_listens(std::uint16_t port);  // on this host
 
 // For a server without a log-in: anybody on this host can listen where it should, as long as it doesn't. One
 // on another host is believed, one on this host when it belongs to root, to this process's user, to the one

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "lib/descriptor.h"
+#include "lib/open_to_others.h"
 #include "lib/piped_child.h"
 #include "lib/site/conversation_queue.h"
 #include "lib/site/paths.h"
@@ -78,11 +79,17 @@ static bool was_just_made(int queue) {
     return state && state->msg_lspid == 0 && std::time(nullptr) - state->msg_ctime <= 2;
 }
 
+// Other software, of root's or of the system's accounts, may have one under such a key.
+static bool was_made_by_person(int queue) {
+    const std::optional<msqid_ds> state = state_of(queue);
+    return state && state->msg_perm.cuid >= first_person;
+}
+
 bool free_line(pid_t process) {
     const bool is_helper = runs_with_raised_rights();
     const int queue = conversation_queue(process);
     if (queue < 0 || live_caller(queue, process) != 0 || was_just_made(queue) ||
-        (is_helper && !takes_calls(process)))
+        (is_helper && !(takes_calls(process) && was_made_by_person(queue))))
         return false;
     return msgctl(queue, IPC_RMID, nullptr) == 0 || (!is_helper && ask_helper(process, "LINE"));
 }

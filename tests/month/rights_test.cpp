@@ -826,6 +826,12 @@ sys.stdin.readline()')";
         when_rung();
         bob.wait_for(answer);
     };
+    // Other software's stays, however it is called.
+    const std::string frees_line =
+        "zornotify " + std::to_string(carl.process()) + " LINE; ipcs -q | grep -c root";
+    site().run(takes_line + " < /dev/null");
+    EXPECT_EQ(site().as("ann", frees_line), "1\n");
+    site().run("ipcrm --all=msg");
     site().as("ann", takes_line + " < /dev/null");
     bob_hears("carl has refused the conversation", [&] {
         carl.wait_for("Request for conversation from bob");

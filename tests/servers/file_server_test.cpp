@@ -183,7 +183,7 @@ TEST_F(file_server, notices_within_minutes_that_a_client_has_vanished_and_a_clie
 TEST_F(file_server, has_started_only_when_it_has_its_port) {
     const pid_t starter = fork();
     if (starter == 0) _exit(run({server_program, data.c_str()}) != 0);
-    const std::string failure = "server connection error";
+    const std::string failure = "server connection error (98): port ";  // with the name of who has it
     std::string text;
     while ((text = file_text(messages())).find(failure, text.find(failure) + 1) == text.npos)
         std::this_thread::sleep_for(10ms);
