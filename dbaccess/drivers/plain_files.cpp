@@ -16,6 +16,7 @@
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
 #include "lib/file_rights.h"
+#include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 
@@ -77,12 +78,18 @@ static int create_privately(const std::string& path, int flags) {
     return open_rightly_named(path, flags | O_EXCL, 0600);
 }
 
+// Also for a user who shares nothing, but where only he can have put a file there.
+static bool is_made_privately(const io_call& call) {
+    return (call.mode & mode_private) ||
+           (!(mode_of_new_file() & S_IRGRP) && !is_in_users_place(std::string(call.path)));
+}
+
 int plain_file_open(const io_call& call, int flags) {
     if (call.mode & mode_create) flags |= O_CREAT | (call.mode & mode_keep ? O_EXCL : O_TRUNC);
     flags |= call.mode & mode_read_only ? O_RDONLY : O_RDWR;
     const std::string path(call.path);
-    return flags & O_CREAT && call.mode & mode_private ? create_privately(path, flags)
-                                                       : open_plainly(path, flags);
+    return flags & O_CREAT && is_made_privately(call) ? create_privately(path, flags)
+                                                      : open_plainly(path, flags);
 }
 
 int plain_file_exists(const io_call& call) {
@@ -123,7 +130,7 @@ int logged_file_open(const io_call& call, int flags) {
         return handle = plain_file_open(reading, flags);
     };
     const auto create = [&] {
-        const mode_t mode = call.mode & mode_private ? 0600 : mode_of_replaced(std::string(call.path));
+        const mode_t mode = is_made_privately(call) ? 0600 : mode_of_replaced(std::string(call.path));
         return tr_tbuild(call.path, mode, {.full_path = path}, open);
     };
     if ((call.mode & mode_create ? create() : open()) < 0) {

@@ -12,6 +12,7 @@
 
 #include "dbaccess/remote/server_link.h"
 #include "lib/file_rights.h"
+#include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -33,7 +34,8 @@ static int open_retrying(const std::string& path, int flags) {
 std::string report_directory() {
     if (const std::string given = environment_text("REPORTDIR"); !given.empty()) return given + '/';
     // Reports stay on this machine also when the data is on another.
-    const std::string data = use_network <= 0 && _zor_cwd.starts_with('/') ? _zor_cwd : current_directory();
+    const std::string data =
+        use_network <= 0 && _zor_cwd.starts_with('/') ? _zor_cwd : current_directory();
     struct stat status {};
     const bool has_own = stat((data + "/reports").c_str(), &status) == 0 && S_ISDIR(status.st_mode);
     return data + (has_own ? "/reports/" : "/");
@@ -89,19 +91,22 @@ static void adopt_numbered_file(spool_ctx& report) {
     watch_report(report);
 }
 
-// What holds private records goes into no file that is open to others, or is theirs: a colleague may have put
-// one there since an enquiry took the number for its list.
-static bool may_hold_records(int file) {
+// What holds private records, or is made by a user who shares nothing, goes into no file that is open to
+// others, or is theirs: a colleague may have put one there. The user keeps one where only he could open it to
+// them.
+static bool may_hold_records(int file, const std::string& path) {
     struct stat status {};
-    const mode_t given = widest_of_new_files;
-    return (given & 0666) == 0666 || fstat(file, &status) != 0 || !S_ISREG(status.st_mode) ||
-           (status.st_uid == geteuid() && !(status.st_mode & 0666 & ~given));
+    const bool is_limited = (widest_of_new_files & 0666) != 0666, shares = mode_of_new_file() & S_IRGRP;
+    if ((!is_limited && shares) || fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) return true;
+    const mode_t given = widest_of_new_files & (shares ? 0666 : 0600);
+    return status.st_uid == geteuid() &&
+           (!(status.st_mode & 0666 & ~given) || (!is_limited && is_in_users_place(path)));
 }
 
 static int open_named(const std::string& path) {
     file_descriptor file(open_retrying(path, O_CREAT));
     if (!file) return -1;
-    if (may_hold_records(file.get())) {
+    if (may_hold_records(file.get(), path)) {
         const bool is_empty = ftruncate(file.get(), 0) == 0 || errno == EINVAL;  // a device or a pipe
         return is_empty ? file.release() : -1;
     }

@@ -1016,6 +1016,32 @@ for place in "shared", "shared/reports": os.setxattr(place, "system.posix_acl_de
     site().run("rm -r shared ../programs/own*");
 }
 
+TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_there) {
+    site().write_file("../programs/letters.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT letter TYPE TEXT FILE "letter" RECORD words END-RECORD
+        PROCEDURE main
+          SET words = "carl earns 4711"
+          OPEN letter TRUNCATE PERMANENT INSERT letter CLOSE letter
+          REPORT "Pay" FILE "pay" NO-XML NO-MESSAGE PRINT words REPORT FINISHED
+        END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln letters");
+    const std::string make = "touch letter pay; chmod 666 letter pay",
+                      write = "zorspl -b 0 letters; cat letter pay";
+    for (const char* owner : {"ann", "carl"}) {
+        site().as(owner, make);
+        EXPECT_EQ(site().as("carl", "umask 077; " + write + " | grep -c earns"), "2\n");
+        EXPECT_EQ(site().as("ann", "cat letter pay 2> ~/out; true"), "") << owner;
+        site().as("carl", "rm letter pay");
+    }
+    // Where only he can have put them there, he has opened them; and most users share what they make.
+    site().as("carl",
+              "cd; " + make + "; umask 077; " + write + "; stat -c %a letter pay | grep 666; rm letter pay");
+    site().as("ann", make);
+    site().as("carl", write);
+    EXPECT_HOLDS(site().as("ann", "stat -c %U letter pay; rm letter pay"), "ann\nann");
+}
+
 // Carl's own files, of which one is open to her.
 TEST_F(rights, a_private_indexed_file_gets_no_open_part_from_a_colleague) {
     site().as("carl", R"(rm -f notes.* open.*; zorspl -b 0 wages
