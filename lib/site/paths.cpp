@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "lib/program_hooks.h"
+#include "lib/site/data_directory.h"
 #include "lib/text.h"
 
 std::string talvendir;
@@ -176,7 +177,7 @@ static void expand_variable(std::string_view& source, std::string& path, bool ke
     std::string value = environment_text(std::string(name).c_str());
     if (keep_secrets && is_secret_variable(name, value)) value.clear();
     if (value.empty() && plain && path.empty())
-        path = _zor_cwd.empty() ? "." : _zor_cwd;
+        path = _zor_cwd.empty() ? "." : data_directory();
     else
         path += value;
 }
@@ -195,7 +196,7 @@ std::string swap_environ(std::string_view text, bool keep_secrets) {
     if (!_zor_cwd.empty() && (path.empty() || !is_separator(path[0]))) {
         const std::size_t mark = path.find_first_of(":/\\");
         if (mark != std::string::npos && path[mark] == ':') return path;  // lies on a named host
-        path = _zor_cwd + "/" + path;
+        path = data_directory() + "/" + path;
     }
     strip_dots(path);
     return path;

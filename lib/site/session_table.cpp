@@ -19,6 +19,7 @@
 #include "lib/descriptor.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
+#include "lib/site/data_directory.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -288,7 +289,7 @@ bool process_exists(std::int32_t pid) {
 int zor_utab(const std::string& program, const std::string& directory) {
     const bool complete =
         hooks.use_network() == 1 || directory.starts_with('/') || directory.starts_with('\\');
-    _zor_cwd = directory.empty() || complete ? directory : current_directory();
+    note_data_directory(directory.empty() || complete ? directory : current_directory());
 
     if (slot < 0) {
         if (program.empty()) return 0;

@@ -107,9 +107,8 @@ static bool run_child(main_program& child, bool quiet, bool other_directory) {
     return ran;
 }
 
-static void return_to_directory(bool other_directory, bool other_log) {
-    if (other_directory || (use_network <= 0 && current_directory() != prg_main->directory))
-        change_or_fail(prg_main->directory);
+static void return_to_directory(folder_number folder, bool other_directory, bool other_log) {
+    if (other_directory || use_network <= 0) return_to_folder(folder);
     zor_utab(prg->path, prg_main->directory);
     if (!other_directory && !other_log) return;
     zor_db();
@@ -124,6 +123,7 @@ static bool run_in_process(op_link record, bool quiet) {
     const waiting_loops loops;
     const op_link home = table_get(record, run_rec::home);
     const std::string directory = home ? cmd_move(home) : prg_main->directory;
+    const folder_number folder = current_folder();
     if (home) change_or_fail(directory);
 
     child_program child;
@@ -143,7 +143,7 @@ static bool run_in_process(op_link record, bool quiet) {
         stop_exit_all();
         need_ref_all = 1;
     }
-    return_to_directory(home != 0, other_log);
+    return_to_directory(folder, home != 0, other_log);
     functions.reset();  // a directory search goes on, which may have a relative place
     send_program_codes();
     const op_link returning = table_get(record, run_rec::returning);

@@ -36,6 +36,7 @@ struct outside_run {
     int flags = 0;
     bool has_handler = false;
     std::string home;
+    folder_number folder = current_folder();
     std::vector<std::string> words;
     std::string values;  // which parameters are some, see `passed_values`
     std::string return_file, screen_file, status_file;
@@ -150,7 +151,7 @@ static void show_screen_again(const outside_run& run) {
         disp_refresh_all(1);
     }
     put_back_utab();
-    if (runs_elsewhere(run)) change_or_fail(prg_main->directory);
+    if (runs_elsewhere(run)) return_to_folder(run.folder);
     send_program_codes();
 }
 
@@ -227,7 +228,7 @@ int run_external(op_code operation, op_link record, op_link error_end) {
     for (const passed_word& parameter : parameters) run.values += parameter.is_value ? '1' : '0';
     // The run's files are made last: an error in an operand ends this program and would leave them behind.
     if ((operation == op_call && run.has_handler && !find_program(name)) || !prepare_words(run)) {
-        if (elsewhere) change_or_fail(prg_main->directory);
+        if (elsewhere) return_to_folder(run.folder);
         return 0;
     }
     run.words.push_back(name);

@@ -1,10 +1,12 @@
 #include "runtime/program/working_directory.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <tuple>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
@@ -35,6 +37,21 @@ bool changedir(const std::string& path) {
 
 void change_or_fail(const std::string& path) {
     if (!changedir(path)) miscerror("CAN'T CHDIR TO '%s'", path.c_str());
+}
+
+folder_number current_folder() {
+    struct stat status;
+    return use_network <= 0 && stat(".", &status) == 0 ? folder_number{status.st_dev, status.st_ino}
+                                                       : folder_number{};
+}
+
+void return_to_folder(folder_number folder) {
+    if (use_network <= 0 && current_folder() == folder) return;
+    change_or_fail(prg_main->directory);
+    if (current_folder() == folder) return;
+    std::ignore = chdir("/");
+    errno = ENOENT;
+    miscerror("CAN'T CHDIR TO '%s'", prg_main->directory.c_str());
 }
 
 std::string start_directory() {

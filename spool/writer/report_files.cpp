@@ -15,6 +15,7 @@
 #include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
+#include "lib/site/data_directory.h"
 #include "lib/site/paths.h"
 #include "lib/site/processes.h"
 #include "lib/text.h"
@@ -35,7 +36,7 @@ std::string report_directory() {
     if (const std::string given = environment_text("REPORTDIR"); !given.empty()) return given + '/';
     // Reports stay on this machine also when the data is on another.
     const std::string data =
-        use_network <= 0 && _zor_cwd.starts_with('/') ? _zor_cwd : current_directory();
+        use_network <= 0 && _zor_cwd.starts_with('/') ? data_directory() : current_directory();
     struct stat status {};
     const bool has_own = stat((data + "/reports").c_str(), &status) == 0 && S_ISDIR(status.st_mode);
     return data + (has_own ? "/reports/" : "/");

@@ -1085,6 +1085,43 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     site().as("carl", "rm ~/tidy.*");
 }
 
+TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_another) {
+    site().write_file("../programs/stays.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT bonus TYPE ISAM FILE "bonus" RECORD words END-RECORD KEY words
+        PROCEDURE main
+          LOCAL FIELD word PIC X
+          ACCEPT word @ 3,10 TITLE "Waiting"
+          CALL "wages"
+          SET words = "carl earns 4711"
+          OPEN bonus CREATE INSERT bonus
+          REPORT "Pay" NO-MESSAGE  PRINT words  REPORT FINISHED
+        END-PROCEDURE)");
+    site().write_file("../programs/returns.spl",
+                      R"(PROCEDURE main CALL "stays" HOME "/tmp" CALL "wages" END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln stays && zorcmp -ln returns");
+    const auto work_while_moved = [](const std::string& program) {
+        site().as("carl", "mkdir -m 700 pay");
+        terminal carl = site().at_terminal("carl", "-C pay zorspl " + program);
+        carl.wait_for("Waiting");
+        site().as("ann", "mkdir -m 2775 hers; mv pay his; mv hers pay");
+        carl.type("x\r");
+        if (program == "returns") {
+            carl.wait_for("CAN'T CHDIR TO");
+            carl.type("y\r");
+        }
+        carl.wait_for_end();
+        EXPECT_EQ(site().as("ann", "ls pay"), "") << program;
+        const std::string made = site().as("carl", "ls his");
+        site().run("rm -rf pay his /tmp/bonus* /tmp/notes*");
+        return made;
+    };
+    const std::string made = work_while_moved("stays");
+    EXPECT_HOLDS(made, "bonus.dat");
+    EXPECT_HOLDS(made, "notes.dat");
+    work_while_moved("returns");
+}
+
 // Where the server's mask counts, and not his.
 TEST_F(rights, what_a_server_makes_of_a_private_file_is_private) {
     site().write_file("../programs/audited.spl", R"(
