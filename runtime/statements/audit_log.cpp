@@ -142,15 +142,15 @@ static bool may_hold_changes(int file) {
            });
 }
 
-// A server tells only its mode. Older ones don't.
+// A server tells only its mode, which is enough for private records; older ones don't.
 static bool may_hold_changes_there(const io_call& opened, const std::string& path) {
-    const mode_t widest = mode_of_new(path);
+    constexpr mode_t others = 066;
     io_answer answer;
     io_call asked = opened;
     asked.op = io_op::info;
     asked.key = -1;
     asked.answer = &answer;
-    return (widest & 044) == 044 || io_text(asked) != 0 || !(answer.status.mode & 044 & ~widest);
+    return (mode_of_new(path) & others) || io_text(asked) != 0 || !(answer.status.mode & others);
 }
 
 namespace {
