@@ -62,14 +62,25 @@ struct section_template {
 
 }  // namespace
 
+// Of the elements of a section, those behind that line of the parent. A site may use the stylesheet for other
+// records, too: what these have behind another line comes with the last one before it.
+static std::string elements_at(const xml_section& section, int line) {
+    if (section.places.size() == 1) return "";
+    const auto next = section.places.upper_bound(line);
+    std::string test = "@behind >= " + std::to_string(line == *section.places.begin() ? 0 : line);
+    if (next != section.places.end()) test += " and @behind &lt; " + std::to_string(*next);
+    return (line == section.parent_line ? "[not(@behind) or " : "[") + test + ']';
+}
+
 static child_group children_at(const xml_section& section, int line, bool drill_down) {
     child_group group;
     for (auto at = section.children.rbegin(); at != section.children.rend(); ++at) {
         const xml_section& child = **at;
         const bool in_block = child.sect_flags & (section_closed | section_open);
-        if (child.parent_line != line || in_block != drill_down) continue;
+        if (!child.places.contains(line) || in_block != drill_down) continue;
         if (group.paths.empty()) group.starts_closed = child.sect_flags & section_closed;
-        group.paths += (group.paths.empty() ? "." : "|.") + child.path.substr(section.path.size());
+        group.paths += (group.paths.empty() ? "." : "|.") + child.path.substr(section.path.size()) +
+                       elements_at(child, line);
     }
     return group;
 }

@@ -42,6 +42,7 @@ static xml_section& find_xml_section(spool_ctx& report, const std::string& path)
         xml_section& parent = find_xml_section(report, path.substr(0, end));
         if (parent.takes_no_lines()) section.sect_flags = section_inside_closed;
         section.parent_line = parent.sect_line - 1;
+        section.places.insert(section.parent_line);
         parent.children.push_back(&section);
     }
     return section;
@@ -80,6 +81,16 @@ static void hide_missing_literals(spool_ctx& report, xml_section& section) {
         }
 }
 
+// Records can have other lines in front of a section than the first one had, and /detail goes on behind it.
+static void put_place(spool_ctx& report, xml_section& section) {
+    const std::size_t end = section.path.rfind('/');
+    if (end == 0) return;
+    const int line = find_xml_section(report, section.path.substr(0, end)).sect_line - 1;
+    if (line == section.parent_line) return;
+    report.out_buf += text_format(" behind=\"%d\"", line);
+    if (section.places.insert(line).second) report.flags |= sf_stale_stylesheet;
+}
+
 int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break) {
     std::string& open = report.sections->open_path;
     while (!lies_within(path, open)) {
@@ -98,8 +109,9 @@ int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break)
         xml_section& section = find_xml_section(report, open);
         ++section.element_count;
         section.last_tag = report.sections->next_tag++;
-        report.out_buf += text_format("<%s tag=\"%lu\">", open.c_str() + from, section.last_tag);
-        report.out_buf += xml_line_end;
+        report.out_buf += text_format("<%s tag=\"%lu\"", open.c_str() + from, section.last_tag);
+        put_place(report, section);
+        (report.out_buf += '>') += xml_line_end;
     }
     return sf_line_done(report);
 }

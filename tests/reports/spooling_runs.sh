@@ -157,6 +157,29 @@ END
         '<due>10<due>20<due>30<due>40'
 done
 
+# Lines of a section among those below it, also where the first record has none.
+for depth in 0 7; do
+    program "among$depth" <<END
+FIELD n PIC 9 k PIC 9
+PROCEDURE main
+  REPORT "Among" FULL-XML NO-MESSAGE DEPTH $depth
+  FOR n = 1 TO 4
+    REPORT SECTION "/detail"
+    IF n > 1 PRINT "Customer" STATIC n END-IF
+    REPORT SECTION "/detail/order"
+    IF n = 3 PRINT "urgent" STATIC END-IF
+    FOR k = 1 TO n - 1 PRINT "item" STATIC k SECTION "item" END-FOR
+    PRINT "Order" STATIC n
+    REPORT SECTION "/detail"
+    PRINT "Sum" STATIC n TAG "total"
+  END-FOR
+END-PROCEDURE
+END
+    run "among$depth"
+    check "sections keep their places, $depth on a page" "$(page_text | sed 's/<page>//' | paste -sd,)" \
+        'Order 1,Sum 1,Customer 2,item 1,Order 2,Sum 2,Customer 3,urgent,item 1,item 2,Order 3,Sum 3,Customer 4,item 1,item 2,item 3,Order 4,Sum 4'
+done
+
 program beside <<'END'
 PROCEDURE main
   REPORT "Beside an icon" FULL-XML NO-MESSAGE
