@@ -16,6 +16,8 @@
 
 #include "curses/internal.h"
 #include "curses/pass_through.h"
+#include "lib/character_columns.h"
+#include "lib/composed_letters.h"
 #include "lib/letters.h"
 #include "lib/program_hooks.h"
 
@@ -186,59 +188,63 @@ static int key_map() {
     return first;
 }
 
-static int last_key;
+static unsigned last_letter;  // 0 behind other keys
 
 void forget_last_letter() {
-    last_key = 0;
+    last_letter = 0;
 }
 
-// Latin-1's letter for the last one typed with an accent that comes behind it, as some systems paste it; 0
-// for none.
-static int with_accent(int accent) {
-    struct composition {
-        int accent;
-        std::string_view letters, composed;
-    };
-    static constexpr composition compositions[] = {
-        {0x300, "AEIOUaeiou", "\xC0\xC8\xCC\xD2\xD9\xE0\xE8\xEC\xF2\xF9"},
-        {0x301, "AEIOUYaeiouy", "\xC1\xC9\xCD\xD3\xDA\xDD\xE1\xE9\xED\xF3\xFA\xFD"},
-        {0x302, "AEIOUaeiou", "\xC2\xCA\xCE\xD4\xDB\xE2\xEA\xEE\xF4\xFB"},
-        {0x303, "ANOano", "\xC3\xD1\xD5\xE3\xF1\xF5"},
-        {0x308, "AEIOUaeiouy", "\xC4\xCB\xCF\xD6\xDC\xE4\xEB\xEF\xF6\xFC\xFF"},
-        {0x30A, "Aa", "\xC5\xE5"},
-        {0x327, "Cc", "\xC7\xE7"}};
-    const auto* const known = std::ranges::find(compositions, accent, &composition::accent);
-    if (known == std::end(compositions) || last_key > 'z') return 0;
-    const std::size_t at = known->letters.find(static_cast<char>(last_key));
-    return at == std::string_view::npos ? 0 : static_cast<unsigned char>(known->composed[at]);
-}
-
-// The byte that stands for a typed UTF-8 character; 0 when Latin-1 has none.
-static int latin1_character(int lead) {
-    int following = utf8_length(lead) - 1;
-    int code = lead & 0x1F;
-    for (int i = 0; i < following; i++) {
-        int byte = next_byte(sequence_wait);
+// The bytes of a typed UTF-8 character, or as many as come.
+static std::string take_character(int lead) {
+    std::string bytes(1, static_cast<char>(lead));
+    while (static_cast<int>(bytes.size()) < utf8_length(lead)) {
+        const int byte = next_byte(sequence_wait);
         if (byte >= 0 && (byte & 0xC0) != 0x80) held.insert(held.begin(), static_cast<char>(byte));
-        if (byte < 0 || (byte & 0xC0) != 0x80) return 0;
-        code = code << 6 | (byte & 0x3F);
+        if (byte < 0 || (byte & 0xC0) != 0x80) break;
+        bytes += static_cast<char>(byte);
     }
-    if (const int letter = with_accent(code)) {  // it comes in place of the other one
-        held.insert(0, {static_cast<char>(0xC0 | letter >> 6), static_cast<char>(0x80 | (letter & 0x3F))});
+    return bytes;
+}
+
+// The first byte that stands for it in the data; 0 when Latin-1 has none. A letter that some systems paste in
+// two parts becomes one, which comes in place of the first part.
+static int typed_character(int lead) {
+    const std::string bytes = take_character(lead);
+    const bool in_utf8 = output_encoding() == character_output::data_is_utf8;
+    const unsigned longest = in_utf8 ? 0x10FFFF : 0xFF;
+    const unsigned code = is_utf8(bytes) ? first_utf8_letter(bytes).code : 0;
+    if (const unsigned whole = composed_letter(last_letter, code); whole && whole <= longest) {
+        std::string letter;
+        append_utf8(letter, whole);
+        held.insert(0, letter);
+        last_letter = 0;
         return KEY_BACKSPACE;
     }
-    return following == 1 && code >= 0xA0 && code <= 0xFF ? code : 0;
+    const bool is_refused_mark = !in_utf8 && columns_of_letter(code) == 0;
+    if (!is_refused_mark) last_letter = code;
+    if (!in_utf8) return code >= 0xA0 && code <= 0xFF ? static_cast<int>(code) : 0;
+    held.insert(0, bytes, 1);
+    return lead;
+}
+
+static bool begins_character(int key, const WINDOW* window) {
+    if (key < 0x80 || key > 0xFF) return false;
+    const character_output data = output_encoding();
+    return data == character_output::utf8 ||
+           (data == character_output::data_is_utf8 && window->use_keypad && utf8_length(key) > 1);
 }
 
 static int read_key(const WINDOW* window) {
     for (;;) {
         int key = window->use_keypad ? key_map() : _getchar();
         if (key < 0) key = NO_KEY;
-        if (key >= 0x80 && key <= 0xFF && output_encoding() == character_output::utf8) {
-            key = latin1_character(key);
+        if (begins_character(key, window)) {
+            key = typed_character(key);
             if (!key) beep();
+        } else if (key < 0x80 || key > 0xFF) {
+            last_letter = key < 0x80 ? static_cast<unsigned>(key) : 0;
         }
-        if (key) return last_key = key;
+        if (key) return key;
     }
 }
 

@@ -4,6 +4,8 @@
 
 #include "display/client/protocol.h"
 #include "display/internal.h"
+#include "lib/composed_letters.h"
+#include "lib/site/settings.h"
 
 // `current` is the field that replies without a field id are about; without one, typed characters are keys.
 template <class Request>
@@ -51,10 +53,13 @@ static int input_text(std::string_view command, di_field* field, int row, std::s
             .put_nonzero(row, 'Y');
     });
     if (result <= 0) return result;
+    const int shown_row = row ? row : field->row;
+    if (_multi_byte_data == 'M' && !di_serv_same_data(field, wait.text, shown_row))
+        wait.text = composed_utf8(wait.text);
     wait.give_text(buffer);
-    di_entered = compare_with_shown(*field, wait.text, row ? row : field->row);
-    keep_entry(field, wait.text, row ? row : field->row);
-    return result;
+    di_entered = compare_with_shown(*field, wait.text, shown_row);
+    keep_entry(field, wait.text, shown_row);
+    return static_cast<int>(wait.text.size());
 }
 
 constexpr std::size_t short_text = 40;

@@ -138,7 +138,8 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
         {"n" + copy + copy + copy + copy + "x\r", "narrow 9 [é€ßax]", "é€"},
         {"nx" + rest, "narrow 11 [x€ßab cd]", "x€ßab"},
         {"t€é" + left + left + erase + rest, "text 20 [éone two three four]", "late"},
-        {"lo" + accent + rest, "line 5 [", "ld "},
+        {"lq" + accent + rest, "line 5 [", "ld "},
+        {"lo" + accent + rest, "line 4 [öld]", "öld "},  // one letter, as from the keyboard
         {"tx" + accent + backspace + insert + "o" + accent + rest, "text 20 [", "ne two"},
     };
     for (auto& one : cases) {

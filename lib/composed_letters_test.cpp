@@ -1,0 +1,16 @@
+#include "lib/composed_letters.h"
+
+#include <gtest/gtest.h>
+
+TEST(composed_letters, are_what_keyboards_write) {
+    const struct {
+        const char *apart, *composed;
+    } cases[] = {
+        {"Mu\u0308nchen, Lo\u0301dz\u0301", "M\u00FCnchen, L\u00F3d\u017A"},
+        {"e\u0323\u0302", "\u1EC7"},                               // two accents
+        {"\u304B\u3099", "\u304C"},                                // Japanese
+        {"\u1112\u1161\u11AB\u1100\u1173\u11AF", "\uD55C\uAE00"},  // Korean
+        {"q\u0308 \u0308 \xFF", "q\u0308 \u0308 \xFF"},            // nothing to compose
+    };
+    for (const auto& one : cases) EXPECT_EQ(composed_utf8(one.apart), one.composed);
+}
