@@ -3,6 +3,7 @@
 
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
+#include "lib/letters.h"
 #include "lib/values/dates.h"
 #include "lib/values/field_desc.h"
 
@@ -76,20 +77,24 @@ bool word_is_time() {
 // A count, a quote, one character and the same quote: 10'-' is a line of ten hyphens.
 bool word_is_repeat() {
     if (!is_digit(word[0]) || word.size() < 4) return false;
-    const std::size_t digits = word.size() - 3;
+    const std::size_t digits = word.find_first_not_of("0123456789");
+    if (digits == word.npos || digits + 3 > word.size()) return false;
     const char quote = word[digits];
-    if (!is_quote(quote) || word.back() != quote) return false;
-    if (word.find_first_not_of("0123456789") != digits) return false;
+    const std::string letter = word.substr(digits + 1, word.size() - digits - 2);
+    if (!is_quote(quote) || word.back() != quote || first_utf8_letter(letter).bytes != letter.size())
+        return false;
     const int count = count_of(std::string_view(word).substr(0, digits));
     if (count == 0) return false;
-    if (count >= gw_dialect->repeat_limit) {
+    const auto bytes = static_cast<std::size_t>(count) * letter.size();
+    if (bytes >= static_cast<std::size_t>(gw_dialect->repeat_limit)) {
         gw_outerr(ce_alpha_literal_invalid);
         word_desc = static_cast<std::uint16_t>(word.size());
         return true;
     }
-    word_desc = static_cast<std::uint16_t>(count);
+    word_desc = static_cast<std::uint16_t>(bytes);
     if (gw_dialect->expand_repeats) {
-        word = std::string(static_cast<std::size_t>(count), word[digits + 1]);
+        word.clear();
+        while (word.size() < bytes) word += letter;
         if (put_quote) word = quote + word + quote;
     }
     return true;

@@ -3,6 +3,7 @@
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
 #include "lib/ascii.h"
+#include "lib/letters.h"
 
 std::string word, prev_word;
 word_id wordid = w_name;
@@ -129,10 +130,14 @@ static int operator_class(char c) {
     }
 }
 
-// At the quote behind a count: 3' ' and its kind are one word, though a blank or comma would end it.
-static bool at_repeated_character() {
-    return word.find_first_not_of("0123456789") == std::string::npos && !word.empty() &&
-           !is_below_blank(gw_line.peek(1)) && gw_line.peek(2) == gw_line.peek() && may_follow_string(3);
+// The length of what stands in quotes behind a count, else 0: 3' ' and its kind are one word, though a blank
+// or comma would end it.
+static std::size_t repeated_character() {
+    const bool behind_count = !word.empty() && word.find_first_not_of("0123456789") == std::string::npos;
+    if (!behind_count || is_below_blank(gw_line.peek(1))) return 0;
+    const std::size_t end =
+        1 + first_utf8_letter(std::string_view(gw_line.text).substr(gw_line.at + 1)).bytes;
+    return gw_line.peek(end) == gw_line.peek() && may_follow_string(end + 1) ? end + 1 : 0;
 }
 
 // True when a character that is no blank ends the plain word; `taken` when it is a word of its own.
@@ -163,9 +168,9 @@ static void scan_plain_word(bool raw) {
                 }
                 break;
             }
-            if (is_quote(c) && at_repeated_character()) {
-                word.append(gw_line.text, gw_line.at, 3);
-                gw_line.at += 3;
+            if (const std::size_t size = is_quote(c) ? repeated_character() : 0) {
+                word.append(gw_line.text, gw_line.at, size);
+                gw_line.at += size;
                 break;
             }
         }
