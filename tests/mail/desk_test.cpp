@@ -192,12 +192,12 @@ TEST_F(desk, nothing_is_deleted_that_could_not_be_filed) {
 TEST_F(desk, found_subjects_are_found_again_after_reading_has_moved_them) {
     three_messages();
     store(site.folder("ann", "general"),
-          "\f\nFrom ann Mon Feb  1 08:00:00 2021\nSubject: Old\n\nNo CRATES yet.\n");
+          "\f\nFrom ann Mon Feb  1 08:00:00 2021\nSubject: =?utf-8?q?Ol=64?=\n\nNo CRATES yet.\n");
     mail_desk ann(site, "ann");
     ann.press("x", "Extra Options");
     ann.press("f", "Text to search for");
     ann.press("crates\r\r\r\r\r\r", "Accept the current");
-    ann.press(enter, "general        Feb");
+    ann.press(enter, "general        Feb 1  08:00 ann      Old");
     ann.press(enter, "Twelve crates");
     ann.press("u", "Count the crates");
     ann.press("u", "No CRATES yet");
@@ -211,7 +211,7 @@ TEST_F(desk, found_subjects_are_found_again_after_reading_has_moved_them) {
     leave(ann);
     EXPECT_EQ(subjects(inbox()), "Lunch;");
     EXPECT_EQ(subjects(folder("Read_Mail")), "Stock;");
-    EXPECT_EQ(subjects(folder("general")), "Old;");
+    EXPECT_EQ(subjects(folder("general")), "=?utf-8?q?Ol=64?=;");
 }
 
 TEST_F(desk, mail_that_arrives_during_reading_is_announced_afterwards) {

@@ -11,6 +11,7 @@
 #include "lib/character_columns.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/message.h"
 
 using namespace oldscreen;
@@ -125,9 +126,10 @@ void show_list_line(WINDOW* window, int row, int col, int width, std::string_vie
 std::string subject_columns(std::string_view from_line, std::string_view subject_line) {
     enum { sender = 1, month = 3, day, time };
     const auto word = [&](int index) { return std::string(word_of(from_line, index)); };
-    subject_line.remove_prefix(std::min(subject_line.size(), std::string_view("Subject: ").size()));
+    std::string subject = decode_mail_words(first_line(subject_line));
+    subject.erase(0, std::string_view("Subject: ").size());
     return text_format("%3.3s%-2.2s %-5.5s ", word(month).c_str(), word(day).c_str(), word(time).c_str()) +
-           fitted_columns(word(sender), 8) + ' ' + std::string(without_newline(first_line(subject_line)));
+           fitted_columns(word(sender), 8) + ' ' + std::string(without_newline(subject));
 }
 
 int steer_review(int choice, int next_screen, int on_click) {

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/desk/picking/answers.h"
@@ -56,8 +57,8 @@ void tel_heading(WINDOW* window) {
 std::string tel_line(const pick_entry& entry) {
     std::string line;
     for (const tel_column& column : shown_columns()) {
-        line.resize(static_cast<std::size_t>(column.offset), ' ');
-        line.append(entry.*column.text, 0, static_cast<std::size_t>(column.width));
+        line = fitted_columns(line, static_cast<std::size_t>(column.offset));
+        line += text_in_columns(entry.*column.text, static_cast<std::size_t>(column.width));
     }
     return line;
 }
