@@ -1,6 +1,7 @@
 // One run of zorsql: what its command line asks for, how it talks to the user, and how it ends.
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,8 +29,8 @@ struct runner_run {
     std::string preprocessed, extract, unfinished_spool_file, unfinished_stylesheet;
     bool is_found = false;  // the enquiry file
     bool has_run = false;
-    int cut_by = 0;         // the signal that left a change or an export half done, which is no success
-    std::string cut_field;  // one that was too short for a text
+    int cut_by = 0;  // the signal that left a change or an export half done, which is no success
+    std::set<std::string, std::less<>> cut_fields;  // those that were too short for a text
 
     const std::string& shown_name() const { return display_name.empty() ? filename : display_name; }
     bool is_filter() const {

@@ -119,6 +119,12 @@ static void check_enquiry() {
     if (is_printed()) have_generator_check();
 }
 
+static void tell_cut_fields() {
+    std::string names;
+    for (const std::string& name : run.cut_fields) names += (names.empty() ? "'" : ", '") + name + '\'';
+    show_failure("Texts were cut to the length of " + names);
+}
+
 static void run_enquiry() {
     const std::vector<input_answer> answers = ask_inputs();
     show_line(text_of(runner_text::recognised), true);
@@ -135,7 +141,7 @@ static void run_enquiry() {
         end_enquiry(0);
     }
     const long rows = extract();
-    if (!run.cut_field.empty()) show_failure("Texts were cut to the length of '" + run.cut_field + "'");
+    if (!run.cut_fields.empty()) tell_cut_fields();
     if (selects && is_printed() && !run.is_filter()) start_generator_on_extract(rows);
 }
 
@@ -166,5 +172,5 @@ int main(int argc, char** argv) {
     if (errflg == 0) run.checks_text_only() ? check_enquiry() : run_enquiry();
     if (!run.checks_text_only()) write_cpu_stats(directory);
     if (run.cut_by != 0) end_enquiry(run.cut_by);
-    end_enquiry(run.cut_field.empty() ? error_status() : -1);
+    end_enquiry(run.cut_fields.empty() ? error_status() : -1);
 }

@@ -116,8 +116,8 @@ done
 
 # --- a tab in a text, and a duplicate under another key than the first
 program towns << 'END'
-FIELD place-no PIC 99  FIELD place PIC X(6)
-OBJECT places TYPE ISAM FILE "places" RECORD place-no place END-RECORD  KEY IS place  KEY IS place-no UNIQUE
+FIELD place-no PIC 99  FIELD place PIC X(6)  FIELD county PIC XX
+OBJECT places TYPE ISAM FILE "places" RECORD place-no place county END-RECORD  KEY IS place  KEY IS place-no UNIQUE
 PROCEDURE main  OPEN places CREATE  SET place-no = 1  SET place = concat("a", ascii-char(9), "b")  INSERT places  END-PROCEDURE
 END
 zorspl -b towns < /dev/null
@@ -151,6 +151,7 @@ says 'update plans set sales[1] = slot * 30000' 'Operation : UPDATE sales/*out o
 says 'insert into plans (slot) select 0 - nr from many where nr < 2' 'Operation : INSERT slot/*/255'
 gives 'select slot from plans where sales[1] <> slot' 1/2/0
 says 'update plans set note = "shortened", sales[1] = slot' "length of 'note'/255"
+says 'update places set place = "Manchester" county = "Lancs"' "length of 'county', 'place'/255"
 gives 'update plans set note = "n     " where note = "shorte"' 0
 
 # --- changes meet each record once

@@ -106,7 +106,7 @@ void column_overflow(const query_field& column) {
 bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::string_view name) {
     const double number = is_numeric(desc) ? stack[sp].number : 0;
     if (!is_numeric(desc) && strip_trail(get_text({stack[sp].text, st_desc[sp]})).size() > desc)
-        run.cut_field = name;
+        run.cut_fields.emplace(name);
     store(place, desc, type);
     return !is_numeric(desc) || holds(place, desc, number);
 }
