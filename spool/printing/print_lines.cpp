@@ -1,6 +1,7 @@
 // Coded report lines as a printer wants them. One that has no bold or underline gets the line again after a
 // carriage return, with only those columns filled.
-#include "lib/letters.h"
+#include "lib/character_columns.h"
+#include "lib/site/settings.h"
 #include "spool/printing/internal.h"
 
 namespace {
@@ -27,10 +28,14 @@ static char shown_for(const print_pc& job, const line_item& item, pass kind) {
     return kind == pass::normal || (job.line.attributes & attr_bold) ? static_cast<char>(item.value) : ' ';
 }
 
-// What stands for a letter in an overprinted line has its column, not its bytes.
-static void print_item(const line_item& item, char shown) {
+// What stands for a letter in an overprinted line has its columns, not its bytes.
+static void print_over(const line_item& item, char shown, utf8_reader& letters) {
     const char byte = static_cast<char>(item.value);
-    if (shown == byte || !continues_character(byte)) print_out_char(shown, item.count);
+    const bool is_byte_shown = shown == byte || _multi_byte_data != 'M' || item.kind == line_item::control;
+    if (is_byte_shown) print_out_char(shown, item.count);
+    if (item.kind == line_item::control) return;
+    for (const unsigned letter : letters.take(byte))
+        if (!is_byte_shown) print_out_char(shown, item.count * columns_of_letter(letter));
 }
 
 static void change_attributes(print_pc& job, report_attr attributes) {
@@ -40,13 +45,19 @@ static void change_attributes(print_pc& job, report_attr attributes) {
 
 static pass_result print_pass(print_pc& job, std::string_view text, pass kind) {
     pass_result result;
+    utf8_reader letters;
     while (result.length < text.size() && !result.end) {
         const std::optional<line_item> item = job.line.decoder.take(text[result.length++]);
         if (!item) continue;
         switch (item->kind) {
             case line_item::character:
             case line_item::literal: result.shown |= job.line.attributes; [[fallthrough]];
-            case line_item::control: print_item(*item, shown_for(job, *item, kind)); break;
+            case line_item::control:
+                if (kind == pass::normal)
+                    print_out_char(shown_for(job, *item, kind), item->count);
+                else
+                    print_over(*item, shown_for(job, *item, kind), letters);
+                break;
             case line_item::tab: print_out_char('\t', item->count); break;
             case line_item::attributes:
                 change_attributes(job, (job.line.attributes & attr_font) | item->value);

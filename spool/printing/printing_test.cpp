@@ -12,6 +12,7 @@
 #include "lib/descriptor.h"
 #include "lib/lock_wait.h"
 #include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "spool/form_types.h"
 #include "spool/printing/internal.h"
@@ -82,6 +83,14 @@ TEST_F(printing, codes_become_what_the_printer_understands) {
         define("dev=paper, no_ff", description);
         EXPECT_EQ(printed(report), paper) << description;
     }
+}
+
+TEST_F(printing, an_underline_stands_below_letters_of_any_width) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    std::string report;
+    for (const char byte : "\u65E5u\u0308 \1\201\u672CT\n"s)
+        report += byte < 0 && byte != '\201' ? std::string{'\201', byte} : std::string(1, byte);
+    EXPECT_EQ(printed(report), "\u65E5u\u0308 \u672CT\r    ___\n\f");
 }
 
 TEST_F(printing, pages_end_as_the_paper_needs_it) {

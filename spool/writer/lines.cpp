@@ -2,7 +2,9 @@
 #include <algorithm>
 
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
 #include "spool/writer/report_screen.h"
@@ -153,8 +155,27 @@ static void put_window_line(spool_ctx& report) {
 
 // --- all ---
 
+static bool is_wide(column_letter letter) {
+    if (letter <= 0xFFFF) return false;  // of two bytes at most
+    std::string bytes;
+    append_letter(bytes, letter);
+    return columns_of_letter(first_utf8_letter(bytes).code) == 2;
+}
+
+// A letter of two columns may have lost one of them to a value that was printed later.
+static void blank_half_letters(std::span<column_letter> line) {
+    for (std::size_t column = 0; column < line.size(); ++column) {
+        const bool has_room = column + 1 < line.size() && line[column + 1] == no_bytes;
+        if (line[column] == no_bytes || (!has_room && is_wide(line[column])))
+            line[column] = U' ';
+        else if (has_room && is_wide(line[column]))
+            ++column;
+    }
+}
+
 int put_sf(spool_ctx& report) {
     if ((report.flags & sf_full_xml) || !report.is_open()) return -1;
+    if (_multi_byte_data == 'M') blank_half_letters(report.line);
     if (report.is_xml())
         put_sf_xml_line(report);
     else if (report.screen)

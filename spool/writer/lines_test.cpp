@@ -88,6 +88,16 @@ TEST_F(text_report, a_letter_of_several_bytes_takes_one_column) {
     EXPECT_EQ(plain_line(body()), "\xC5\x81\xC3\xB3\x64\xC5\xBA   5");
 }
 
+TEST_F(text_report, half_a_covered_letter_gives_way_to_a_blank) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    open();
+    place(0, "\u65E5\u672C\u65E5");
+    place(3, "xy");
+    place(7, "5");
+    end_line();
+    EXPECT_EQ(plain_line(body()), "\u65E5 xy  5");
+}
+
 TEST_F(text_report, any_line_is_decoded_as_it_was_printed) {
     using cell = std::pair<char, report_attr>;
     std::mt19937 random(1);
