@@ -1,6 +1,7 @@
 // How wide texts are in windows, and where they start.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "display/display.h"
@@ -12,6 +13,10 @@ inline int text_width(std::string_view text) {
 }
 inline std::string_view text_of_width(std::string_view text, std::size_t width) {
     return zorclient_mode ? text.substr(0, width) : text_in_columns(text, width);
+}
+inline std::string_view end_of_width(std::string_view text, std::size_t width) {
+    return zorclient_mode ? text.substr(text.size() - std::min(text.size(), width))
+                          : end_in_columns(text, width);
 }
 
 // The column where a field starts whose alignment flag makes the given column its end or its centre.

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "display/text_width.h"
 #include "display/widgets/list_keys.h"
-#include "lib/character_columns.h"
 #include "printmgr/settings/printer_lists.h"
 
 // --- Printers ---
@@ -176,8 +176,8 @@ bool show_all_altrepdirs(const std::vector<std::string>& directories, std::strin
     constexpr int width = 40;
     const auto cells = [&](int index) {
         const std::string& path = directories[index];
-        return std::vector{text_columns(path) > width ? "..." + std::string(end_in_columns(path, width - 3))
-                                                      : path};
+        return std::vector{text_width(path) > width ? "..." + std::string(end_of_width(path, width - 3))
+                                                    : path};
     };
     const int index = line_picker{phrase(txt::directories_title),
                                   12,

@@ -10,7 +10,7 @@
 
 void show_report_frame(di_window* window) {
     const std::string path = directory_is_remote() ? host_name + ':' + dir_path : dir_path;
-    const std::string_view directory = end_in_columns(path, window->width - 1);
+    const std::string_view directory = end_of_width(path, window->width - 1);
     const int width = text_width(directory);
     show_text(window, 0, window->width - 1 - width, width, directory);
     show_labels(window, {{txt::name_prompt, 2, 0},
