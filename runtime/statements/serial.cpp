@@ -46,9 +46,10 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     if (spec.values == 0)
         std::memcpy(altrec.data(), object.record(), static_cast<std::size_t>(object.layout.record_size));
     leave_loop(object);
+    const bool is_ready = need_open(object) == 0;  // a CALL has closed it; other failures are the GET's
     auto taken = object.taken_numbers;
     const row_id before = object.rowid;
-    const bool has_record = object.o_fd >= 0 && !(object.o_flags & ob_no_current) && keep_known(object);
+    const bool has_record = is_ready && !(object.o_flags & ob_no_current) && keep_known(object);
     const std::vector<std::uint8_t> known = has_record ? object.known : std::vector<std::uint8_t>();
     const field_choice* const selected = object.selected;  // an UPDATE stores no fields that were never read
     const std::int32_t selection = object.selection;
