@@ -101,10 +101,15 @@ void need(op_link record, std::uint32_t count) {
 
 // What doesn't fit on the page is dropped, but for one line: the next PRINT starts a new one.
 static void skip_lines(const active_report& report, int lines) {
-    const bool ends_page = !report.has(sf_no_page_check | sf_full_xml) && report->depth > 0;
+    const xml_section* const section =
+        report.has(sf_full_xml) && report->sections ? report->sections->current : nullptr;
+    const bool ends_page =
+        !report.has(sf_no_page_check) && report->depth > 0 && !(section && section->takes_no_lines());
+    const bool ends_line = section && section->line_state != xml_section::line_empty;
     if (report.has(sf_line_pending))
         put_sf(*report);
-    else if (ends_page && !report.has(sf_full_page) && report->line_no > report->depth + 1)
+    else if (ends_page && !ends_line && !report.has(sf_full_page) &&
+             report->line_no > report->depth + !section)
         return;
     for (; lines > 0; --lines) {
         if (report.has(sf_full_page))

@@ -180,6 +180,17 @@ END
         'Order 1,Sum 1,Customer 2,item 1,Order 2,Sum 2,Customer 3,urgent,item 1,item 2,Order 3,Sum 3,Customer 4,item 1,item 2,item 3,Order 4,Sum 4'
 done
 
+program foot <<'END'
+FIELD k PIC 9
+PROCEDURE main
+  REPORT "Foot" FULL-XML NO-MESSAGE DEPTH 3
+  FOR k = 1 TO 5 PRINT "line" k IF k > 2 SKIP 2 END-IF END-FOR
+END-PROCEDURE
+END
+run foot
+check 'empty lines that the page has no room for' "$status $(page_text | paste -sd,)" \
+    '0 line 1,line 2,line 3,<page>line 4,<page>line 5'
+
 program beside <<'END'
 PROCEDURE main
   REPORT "Beside an icon" FULL-XML NO-MESSAGE
