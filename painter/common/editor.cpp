@@ -6,8 +6,12 @@
 #include <cerrno>
 
 #include "display/process/child_process.h"
+#include "lib/ascii.h"
 #include "lib/descriptor.h"
+#include "lib/letters.h"
 #include "lib/site/paths.h"
+#include "lib/site/settings.h"
+#include "lib/terminal_text.h"
 #include "painter/common/source_file.h"
 
 namespace painter {
@@ -33,11 +37,25 @@ static bool write_file(const std::string& path, std::string_view text) {
     return file && write_all(file.get(), text) && file.close();
 }
 
+static std::string data_from_utf8(std::string_view text) {
+    std::string data;
+    while (!text.empty()) {
+        const coded_letter letter = first_utf8_letter(text);
+        append_data(data, letter.code);
+        text.remove_prefix(letter.bytes);
+    }
+    return data;
+}
+
 static edit_result edit_in(const std::string& path, std::string_view text) {
-    if (!write_file(path, text)) return {edit_status::not_written, {}, path, errno};
+    // An editor writes in the terminal's code what is added to a text of ASCII.
+    const bool converts = _multi_byte_data == 'S' && terminal_is_utf8() && (is_ascii(text) || !is_utf8(text));
+    if (!write_file(path, converts ? utf8_from_data(text) : std::string(text)))
+        return {edit_status::not_written, {}, path, errno};
     run_editor(path);
     std::optional<source_file> edited = read_source(path);
     if (!edited) return {edit_status::not_read, {}, path, errno};
+    if (converts && is_utf8(edited->text)) edited->text = data_from_utf8(edited->text);
     const std::string lines = source_range{}.with(edited->text);
     return {lines == source_range{}.with(text) ? edit_status::unchanged : edit_status::changed, lines, path};
 }

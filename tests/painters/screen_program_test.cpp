@@ -156,6 +156,18 @@ TEST_F(screen_session, the_editor_gets_a_unit_or_a_statement) {
     }
 }
 
+TEST_F(screen_session, what_an_editor_adds_in_utf8_comes_in_the_letters_of_the_source) {
+    use_editor("sed -i 's/First/Gr\u00F6\u00DFe/' \"$1\"");
+    environment["LC_ALL"] = "C.UTF-8";
+    terminal user = paint(one + two);
+    user.wait_for(unit_list);
+    user.type("e");
+    press(user, keys::cancel, question);
+    user.type("y");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(file("test.spl"), with(one, "First", "Gr\xF6\xDF\x65") + two + "\n");
+}
+
 TEST_F(screen_session, an_editor_that_only_touches_its_file_changes_nothing) {
     use_editor("touch -d tomorrow \"$1\"");
     terminal user = paint(one + two);
