@@ -35,6 +35,19 @@ TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
     EXPECT_EQ(shop.stored(), "  5 ULM       5\n 77 KIEL     77\n");
 }
 
+TEST(customised_entry, lists_hold_what_their_fields_do) {
+    const customers shop(0, R"(
+        FIELD begins TYPE DATE-TIME
+        SCREEN main ALLOW entry-once DETAIL
+            ACCEPT begins @ 2,10 TITLE "Begins"  ACCEPT credit @ 3,10  CONFIRM AUTO END-CONFIRM
+        END-SCREEN)");
+    terminal user = start_with(shop, {{"accept", "name = begins", "allowed = 5/5/2026 08:00#5/5/2026 17:00"},
+                                      {"accept", "name = credit", "allowed = 1 to 12"}});
+    user.wait_for("Begins");
+    press(user, "5/5/2026 18:00\r", "OK");
+    press(user, enter + "5/5/2026 09:30\r5\r", "Invalid custom allowed/disallowed list");
+}
+
 TEST(customised_entry, triggers_give_values_and_refuse_them) {
     customers shop(2, form);
     shop.compile("pick", "PROCEDURE main RETURNING picked PIC 99 SET picked = 20 END-PROCEDURE");

@@ -69,53 +69,48 @@ static std::string take_value(std::string_view& rest) {
     return std::string(strip_trail(value.substr(0, longest)));
 }
 
-namespace {
-
-struct custom_item {
-    std::string from, to;
-};
-
-}  // namespace
-
-// None for a list that is malformed.
-static std::optional<std::vector<custom_item>> custom_items(std::string_view rest) {
-    std::vector<custom_item> items;
-    while (!strip_trail(rest).empty()) {
-        custom_item& item = items.emplace_back();
-        item.from = take_value(rest);
-        item.to = take(rest, '#') ? take_value(rest) : item.from;
-        if (!take(rest, ',') && !rest.empty()) return std::nullopt;
-    }
-    return items;
-}
-
-// What should be a number and is none stays a text, which no number matches.
-static checked_value listed_value(op_link field, const std::string& text) {
-    if (!is_numeric(descriptor(field))) return {.text = text};
+// What the field would hold; none for a text in place of a number.
+static std::optional<checked_value> listed_value(op_link field, const std::string& text) {
+    if (!is_numeric(descriptor(field))) return checked_value{.text = text};
     checked_value value{.numeric = true};
+    const auto moment = [&] { return std::max<std::int64_t>(check_date_time(text), 0); };
     field_desc desc;
     switch (type_letter(field)) {
         case column_type::date: value.number = std::max(checkdate(text), 0); break;
         case column_type::time: value.number = std::max(checktime(text), 0); break;
-        default: value.numeric = get_num(text, value.number, desc) == 0;
+        case column_type::date_time:
+            if (moment() != 0) value.number = static_cast<double>(to_utc(moment()));
+            break;
+        case column_type::local_date_time: value.number = static_cast<double>(moment()); break;
+        default:
+            if (get_num(text, value.number, desc) != 0) return std::nullopt;
     }
     return value;
+}
+
+// None for a list that is malformed.
+static std::optional<bool> is_in_custom_list(op_link field, const checked_value& value,
+                                             std::string_view list) {
+    bool found = false;
+    while (!strip_trail(list).empty()) {
+        const auto from = listed_value(field, take_value(list));
+        const auto to = take(list, '#') ? listed_value(field, take_value(list)) : from;
+        if (!from || !to || (!take(list, ',') && !list.empty())) return std::nullopt;
+        found = found || is_between(value, *from, *to);
+    }
+    return found;
 }
 
 static bool check_custom_list(const accept_desc& input, const checked_value& value, bool report) {
     cust_entry& custom = *input.custom;
     if (!(custom.flags & any_custom_list) || custom.run.empty()) return true;
-    const auto items = custom_items(custom.run);
-    if (!items) {
+    const std::optional<bool> listed = is_in_custom_list(input.field(), value, custom.run);
+    if (!listed) {
         message_str("Invalid custom allowed/disallowed list - ignoring");
         custom.flags &= ~any_custom_list;
         return true;
     }
-    const bool listed = std::ranges::any_of(*items, [&](const custom_item& item) {
-        return is_between(value, listed_value(input.field(), item.from),
-                          listed_value(input.field(), item.to));
-    });
-    if (listed == ((custom.flags & cust_allowed) != 0)) return true;
+    if (*listed == ((custom.flags & cust_allowed) != 0)) return true;
     if (report) message_str(custom_list_text(custom, custom_message_size));
     return false;
 }
