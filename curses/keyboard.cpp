@@ -188,7 +188,8 @@ static int key_map() {
     return first;
 }
 
-static unsigned last_letter;  // 0 behind other keys
+static unsigned last_letter;        // 0 behind other keys
+static std::size_t rest_of_letter;  // bytes that follow the one returned last
 
 void forget_last_letter() {
     last_letter = 0;
@@ -206,8 +207,8 @@ static std::string take_character(int lead) {
     return bytes;
 }
 
-// The first byte that stands for it in the data; 0 when Latin-1 has none. A letter that some systems paste in
-// two parts becomes one, which comes in place of the first part.
+// The first byte that stands for it in the data; 0 when Latin-1 has none, or when the terminal sends no
+// UTF-8. A letter that some systems paste in two parts becomes one, which comes in place of the first part.
 static int typed_character(int lead) {
     const std::string bytes = take_character(lead);
     const bool in_utf8 = output_encoding() == character_output::data_is_utf8;
@@ -223,15 +224,20 @@ static int typed_character(int lead) {
     const bool is_refused_mark = !in_utf8 && columns_of_letter(code) == 0;
     if (!is_refused_mark) last_letter = code;
     if (!in_utf8) return code >= 0xA0 && code <= 0xFF ? static_cast<int>(code) : 0;
+    if (code == 0) return 0;
     held.insert(0, bytes, 1);
+    rest_of_letter = bytes.size() - 1;
     return lead;
 }
 
 static bool begins_character(int key, const WINDOW* window) {
     if (key < 0x80 || key > 0xFF) return false;
-    const character_output data = output_encoding();
-    return data == character_output::utf8 ||
-           (data == character_output::data_is_utf8 && window->use_keypad && utf8_length(key) > 1);
+    if (output_encoding() != character_output::data_is_utf8)
+        return output_encoding() == character_output::utf8;
+    if (!window->use_keypad) return false;
+    const bool goes_on = key < 0xC0 && rest_of_letter > 0;
+    rest_of_letter -= goes_on;
+    return !goes_on;
 }
 
 static int read_key(const WINDOW* window) {
