@@ -27,6 +27,7 @@
 #include "dbutil/roll/run_log.h"
 #include "dbutil/roll/uninterrupted.h"
 #include "display/process/notifications.h"
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -95,10 +96,21 @@ static void tell_left(const std::string& reason) {
     totals.unfinished = true;
 }
 
+// The session table has no room for more of a path.
+static bool is_cut(const std::string& directory) {
+    const int most = is_ascii(directory) ? utab_directory_bytes : utab_directory_bytes - 3;
+    return std::ssize(directory) >= most &&  // it is cut between letters
+           access((directory + '/' + zor_db_file).c_str(), F_OK) != 0;
+}
+
 // Anybody can write the session table, and so lead the super-user to a log of his own making.
 static found_log trusted_log_of(const std::string& directory) {
     const std::string settings = "'" + directory + '/' + zor_db_file + "'";
     struct stat name, file;
+    if (is_cut(directory) && !is_in_temporary_directory(directory)) {
+        tell_left("a session's folder is named up to '" + directory + "' only: run 'zorroll -b' there");
+        return {};
+    }
     if (chdir(directory.c_str()) != 0) {  // its disk may not be there yet
         if (!is_in_temporary_directory(directory)) tell_left("could not chdir to '" + directory + "'");
         return {};

@@ -178,6 +178,9 @@ TEST_F(crash, the_scan_tells_of_each_database_that_it_leaves) {
     fs::remove_all(data);
     EXPECT_EQ(run("zorroll -c"), 1);
     EXPECT_EQ(run(": > $TALVEN/lib/zorutab; zorroll -c"), 0);
+    wait_for(start_child([&] { return zor_utab("books", "/srv/" + std::string(90, 'x')); }));
+    EXPECT_EQ(run("zorroll -c"), 1);
+    EXPECT_HOLDS(output, "is named up to '/srv/xxx");
 }
 
 TEST_F(crash, a_roll_back_on_a_terminal_wants_the_database_locked) {
