@@ -62,14 +62,20 @@ struct section_template {
 
 }  // namespace
 
-// Of the elements of a section, those behind that line of the parent. A site may use the stylesheet for other
-// records, too: what these have behind another line comes with the last one before it.
-static std::string elements_at(const xml_section& section, int line) {
-    if (section.places.size() == 1) return "";
-    const auto next = section.places.upper_bound(line);
-    std::string test = "@behind >= " + std::to_string(line == *section.places.begin() ? 0 : line);
-    if (next != section.places.end()) test += " and @behind &lt; " + std::to_string(*next);
-    return (line == section.parent_line ? "[not(@behind) or " : "[") + test + ']';
+static bool has_many_places(const xml_section& section) {
+    return section.places.size() > 1;
+}
+
+// The elements of a section behind that line of its parent; empty for none. A site may use the stylesheet for
+// other records, too, so those that come in many places are looked for everywhere.
+static std::string elements_at(const xml_section& parent, const xml_section& section, int line) {
+    const std::string name = section.path.substr(parent.path.size() + 1), all = "./" + name;
+    if (!has_many_places(section)) return line == section.parent_line ? all : "";
+    const std::string number = std::to_string(line);
+    std::string found = "key('behind', concat(@tag, ' " + number + "'))[self::" + name + ']';
+    if (line == section.parent_line) found += '|' + all + "[not(@behind)]";
+    if (line == parent.sect_max_line) found += '|' + all + "[@behind > " + number + ']';
+    return found;
 }
 
 static child_group children_at(const xml_section& section, int line, bool drill_down) {
@@ -77,10 +83,10 @@ static child_group children_at(const xml_section& section, int line, bool drill_
     for (auto at = section.children.rbegin(); at != section.children.rend(); ++at) {
         const xml_section& child = **at;
         const bool in_block = child.sect_flags & (section_closed | section_open);
-        if (!child.places.contains(line) || in_block != drill_down) continue;
+        const std::string elements = in_block == drill_down ? elements_at(section, child, line) : "";
+        if (elements.empty()) continue;
         if (group.paths.empty()) group.starts_closed = child.sect_flags & section_closed;
-        group.paths += (group.paths.empty() ? "." : "|.") + child.path.substr(section.path.size()) +
-                       elements_at(child, line);
+        group.paths += (group.paths.empty() ? "" : "|") + elements;
     }
     return group;
 }
@@ -199,6 +205,9 @@ int xml_gen_xsl(spool_ctx& report) {
     std::string out = stylesheet_start(gen_xml_style(report) +
                                        " <!-- Script to open/close drill down blocks -->\n <script>\n" +
                                        toggle_function() + " </script>\n");
+    const auto has_key = [](const auto& entry) { return has_many_places(entry.second); };
+    if (std::ranges::any_of(report.sections->by_path, has_key))
+        out += "<xsl:key name=\"behind\" match=\"*[@behind]\" use=\"concat(../@tag, ' ', @behind)\"/>\n";
     out += "<!-- Suppress all undefined sections -->\n" + xsl_template("/report/*", "");
     out += "<!-- Process a page break -->\n" + xsl_template("/report/page", rule);
     out += "<!-- Process a soft (auto generated) page break -->\n" + xsl_template("/report/soft_page", rule);
