@@ -114,7 +114,7 @@ std::string override_field_name(op_link field, op_link subscript);
 struct item_identity {
     std::string name, text;
 };
-item_identity identify_item(const scr_cust& screen, op_link value_chain, std::size_t longest_text = 511);
+item_identity identify_item(const scr_cust* screen, op_link value_chain, std::size_t longest_text = 511);
 
 // A field of the running program as a customisation names it: "[object.]field[[subscript]]".
 struct named_field {

@@ -70,7 +70,7 @@ static std::optional<std::string> constant_text(op_link value_chain, std::size_t
 
 // Entries name the text of the source, whatever language its user reads. One that names a translation counts
 // where none names the source's.
-static std::string entry_text(const scr_cust& screen, op_link value_chain, std::size_t longest_text) {
+static std::string entry_text(const scr_cust* screen, op_link value_chain, std::size_t longest_text) {
     const std::string shown = constant_text(value_chain, longest_text).value_or("");
     const scoped_value untranslated(prg->language, nullptr);
     const std::string text = constant_text(value_chain, longest_text).value_or("");
@@ -78,7 +78,7 @@ static std::string entry_text(const scr_cust& screen, op_link value_chain, std::
                                                                                                  : shown;
 }
 
-item_identity identify_item(const scr_cust& screen, op_link value_chain, std::size_t longest_text) {
+item_identity identify_item(const scr_cust* screen, op_link value_chain, std::size_t longest_text) {
     const std::uint8_t* const op = only_operation(value_chain);
     if (op && get(op, op_record::code) == op_push_field)
         return {.name = override_field_name(get(op, op_push_field_operands::field),
@@ -113,7 +113,7 @@ cust_entry* find_disp_override(scr_cust* screen, op_link display_item) {
     constexpr std::size_t longest_text = 1033;
     if (!screen) return nullptr;
     const std::uint8_t* const item = table_at(display_item);
-    const item_identity identity = identify_item(*screen, get(item, display_item_rec::value), longest_text);
+    const item_identity identity = identify_item(screen, get(item, display_item_rec::value), longest_text);
     const bool has_tag = (get(item, display_item_rec::flags) & display_item_rec::is_long) != 0;
     return find_override(screen, cust_display, identity.name, identity.text,
                          has_tag ? get(item, display_item_rec::tag) : 0,
@@ -122,13 +122,12 @@ cust_entry* find_disp_override(scr_cust* screen, op_link display_item) {
 }
 
 cust_entry* find_msg_override(scr_cust* screen, op_link text_chain) {
-    return screen ? find_override(screen, cust_message, {}, identify_item(*screen, text_chain).text)
-                  : nullptr;
+    return screen ? find_override(screen, cust_message, {}, identify_item(screen, text_chain).text) : nullptr;
 }
 
 cust_entry* find_menu_override(scr_cust* screen, op_link option) {
     if (!screen) return nullptr;
-    const item_identity identity = identify_item(*screen, table_get(option, option_rec::text));
+    const item_identity identity = identify_item(screen, table_get(option, option_rec::text));
     return find_override(screen, cust_option, identity.name, identity.text, 0,
                          fixed_position(table_get(option, option_rec::row)),
                          fixed_position(table_get(option, option_rec::column)));

@@ -255,6 +255,6 @@ bool call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag p
 
 bool call_menu_trigger(scr_cust* screen, op_link option, cust_flag point) {
     if (!screen) return true;
-    const item_identity identity = identify_item(*screen, table_get(option, option_rec::text));
+    const item_identity identity = identify_item(screen, table_get(option, option_rec::text));
     return call_trigger(screen, point, identity.name, identity.text);
 }

@@ -76,7 +76,7 @@ static window_place corner_of(op_link corner) {
 std::string bitmap_name(op_link chain) {
     constexpr std::size_t longest = 259;
     const std::string name(chain_text(chain).substr(0, longest));
-    return !identify_item(chain).text.empty() || di_may_name_picture(name) ? name : "";
+    return !identify_item(nullptr, chain).text.empty() || di_may_name_picture(name) ? name : "";
 }
 
 void disp_bitmap(op_link from, op_link to, op_link file, int options) {
