@@ -82,6 +82,11 @@ file_descriptor open_sound(const std::string& path, int access, struct stat& sta
     return open_judged(path, access, status, is_sound);
 }
 
+std::string folder_number(const std::string& directory) {
+    struct stat status;
+    return stat(directory.c_str(), &status) == 0 ? std::to_string(status.st_ino) : "";
+}
+
 void put_directory_aside(const std::string& path) {
     std::string place = batch_directory() + "TmpXXXXXX";
     if (mkdtemp(place.data()) && std::rename(path.c_str(), place.c_str()) != 0) rmdir(place.c_str());

@@ -81,6 +81,10 @@ struct batch_job_file {
     std::string text() const;
     std::string variable(std::string_view name) const;  // of the job's environment
 };
+// A job's folder that was closed to others when it was queued stands in its environment by number, too: they
+// may give the name to one of theirs before it runs.
+inline constexpr char folder_variable[] = "JOB_FOLDER";
+std::string folder_number(const std::string& directory);
 std::string hold_time_text(std::time_t time);  // the file's first ten bytes
 std::time_t read_hold_time(int file);
 // Nothing when not even the fourth line is there, which once held groups. Anybody can leave long files here:

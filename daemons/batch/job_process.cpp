@@ -145,6 +145,9 @@ void run_job(const running_job& job) {
     write_to(job.output.get());
     closefrom(STDERR_FILENO + 1);
     become_owner(job);
+    const std::string folder = content.variable(folder_variable);
+    if (!folder.empty() && folder != folder_number(content.directory))
+        give_up("'" + content.directory + "' is another folder than when the job was queued\n");
     if (!content.output.empty()) open_own_output(content);
     if (!content.is_whole) give_up("Error reading job control file '" + job.name.text() + "'\n");
     if (!content.directory.empty() && chdir_rightly_named(content.directory) != 0)

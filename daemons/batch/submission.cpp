@@ -10,6 +10,8 @@
 #include <set>
 
 #include "daemons/batch/commands.h"
+#include "lib/file_rights.h"
+#include "lib/open_to_others.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -53,6 +55,10 @@ std::time_t get_hold_time(const std::string& text) {
 static void take_surroundings(batch_job_file& job) {
     if (!job.directory.starts_with('/'))  // the daemon stands elsewhere
         job.directory = current_directory() + (job.directory.empty() ? "" : '/' + job.directory);
+    file_rights rights;
+    unsetenv(folder_variable);  // of the job that queues this one
+    if (read_rights(job.directory, rights) && !may_let_others(rights, S_IWOTH))
+        setenv(folder_variable, folder_number(job.directory).c_str(), 1);
     for (char** variable = environ; *variable; ++variable) {
         const std::string entry = *variable;
         if (std::ranges::all_of(entry, [](char c) { return c >= ' ' && c <= '~'; }))

@@ -1120,6 +1120,15 @@ TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_
     EXPECT_HOLDS(made, "bonus.dat");
     EXPECT_HOLDS(made, "notes.dat");
     work_while_moved("returns");
+
+    // Nor does a job start in hers.
+    site().as("carl", "mkdir -m 700 pay; cd pay; zorbatch -q c -o told touch made");
+    site().as("ann", "mkdir -m 2775 hers; mv pay his; mv hers pay");
+    site().as("root", "zorbatch -d");
+    site().wait_until_true("! ls ../batch | grep '^[AS]A'");
+    site().as("root", "zorbatch -s");
+    EXPECT_EQ(site().as("ann", "ls pay"), "");
+    site().run("rm -r pay his");
 }
 
 // Where the server's mask counts, and not his.
