@@ -106,7 +106,7 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
 }
 
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {
-    int printed = 0, not_owned = 0;
+    int printed = 0, not_owned = 0, in_use = 0;
     bool all_went_well = true;
     const auto open_waiting = [&](report_list_entry& entry) {
         std::optional<report_file> report = open_listed(entry, not_owned);
@@ -117,6 +117,7 @@ bool do_print_all(report_list& list, const print_setup& setup, bool batched_only
         // What isn't printed here isn't claimed either, not even for a moment: its owner's run would miss it.
         if (!open_waiting(*entry)) continue;
         print_claim claim(entry->facts.name);
+        in_use += claim.is_anothers();
         if (claim.is_anothers()) continue;
         std::optional<report_file> report = open_waiting(*entry);  // or somebody else has just printed it
         if (!report) continue;
@@ -131,5 +132,6 @@ bool do_print_all(report_list& list, const print_setup& setup, bool batched_only
     }
     clrmsg();
     tell_count(printed, txt::printed_word, not_owned, txt::not_owned_not_printed);
+    if (in_use > 0) mess(in_use, txt::in_use_not_printed);
     return all_went_well && not_owned == 0;
 }

@@ -1,4 +1,8 @@
 // The print manager as night jobs use it: what it does to which reports, and its status.
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include "lib/descriptor.h"
 #include "tests/print_manager/print_site.h"
 
 using print_commands = print_site;
@@ -206,6 +210,15 @@ TEST_F(print_commands, a_writer_of_the_forms_holds_nobody_up) {
     write_file("../lib/forms.lok", std::string("\0\0\0\1", 4) + std::string(28, '\0'));
     zorprint("-p lp");
     EXPECT_EQ(states(), "#P1P ");
+}
+
+TEST_F(print_commands, a_run_counts_the_reports_that_somebody_keeps_locked) {
+    text_report(1, ' ', "Stock");
+    text_report(2, ' ', "Debtors");
+    const file_descriptor kept(directory / "reports/#P1", O_RDWR);
+    ASSERT_EQ(flock(kept.get(), LOCK_EX) | lockf(kept.get(), F_LOCK, 0), 0);
+    EXPECT_HOLDS(zorprint("-p lp"),
+                 "1 report printed\n1 report/s in use by somebody else were not printed\n");
 }
 
 TEST_F(print_commands, a_lower_level_gets_only_what_lists_him) {
