@@ -10,6 +10,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/log/control_file.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
@@ -27,6 +28,11 @@ static int log_open(object_info& object) {
     if (object.state != 'M' && tr_fopen(object.o_fd, vername_server(object), object.state) != 0) return -1;
     object.o_flags |= ob_open_logged;
     return 0;
+}
+
+static bool is_locked_now() {
+    follow_control_file();
+    return _db_locked != 0;
 }
 
 // What every change needs before it is made.
@@ -63,7 +69,7 @@ static void audit(object_info& object, io_op change, const std::uint8_t* record)
 int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
     if (object.o_fd < 0) object.rowid = {};
     if (need_open(object) != 0) return -1;
-    if (_db_locked) return refuse_locked();
+    if (is_locked_now()) return refuse_locked();
     if (prepare_change(object) != 0) return -1;
     if (!record) record = object.record();
     release_previous_lock(object);
@@ -143,7 +149,7 @@ static int merge_changes(object_info& object, std::uint32_t options, const std::
 
 static int write_changes(object_info& object, std::uint32_t options, std::uint8_t* record,
                          std::uint32_t list) {
-    if (_db_locked) return refuse_locked();
+    if (is_locked_now()) return refuse_locked();
     if (object.o_flags & ob_no_current) return io_fail(ISERR_NO_CURRENT);
     if (check_selected(object, list, true) != 0) return -1;
     if (prepare_change_of_record(object) != 0) return -1;
@@ -209,7 +215,7 @@ static int lock_known(object_info& object) {
 }
 
 int delete_rec(object_info& object) {
-    if (_db_locked) return refuse_locked();
+    if (is_locked_now()) return refuse_locked();
     if (prepare_change_of_record(object) != 0 || lock_known(object) != 0) return -1;
     if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
     int result = waiting_io(object, io_op::remove, 0, altrec.data());

@@ -99,10 +99,25 @@ std::uint64_t tr_mark_of(const_bytes record) {
 
 // --- one try
 
+// Somebody may have emptied the log, as for a backup: what follows names this process's files by their
+// handles.
+int tr_turn::tell_files() {
+    if (!log.shared->has_lost_start()) return 0;
+    for (const auto& [key, file] : log.files) {
+        tr_records records;
+        records.add_open(key.first, file.path, file.type);
+        if (const int error = log.shared->append(records.bytes)) return error;
+    }
+    log.shared->note_start();
+    return 0;
+}
+
 int tr_turn::take() {
     if (log.temporary) return 0;
-    const int error = log.shared->own();
+    int error = log.shared->own();
     held = error == 0;
+    if (held) error = tell_files();
+    if (error != 0) release();
     return error;
 }
 

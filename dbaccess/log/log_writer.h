@@ -55,6 +55,7 @@ class tr_turn {
     void release();
 
   private:
+    int tell_files();
     int place(tr_records& records);
     void advance(const tr_records& records);
 

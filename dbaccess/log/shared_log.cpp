@@ -74,13 +74,25 @@ int shared_log::catch_up() {
 int shared_log::flush(bool untried) {
     const log_slot slot = block->slot;
     if (slot.length == 0 || slot.length > log_slot_size) return 0;  // any writer can forge it
-    if (slot.offset == 0) std::memcpy(block->first_head, block->records, sizeof block->first_head);
+    if (slot.offset == 0) {
+        std::memcpy(block->first_head, block->records, sizeof block->first_head);
+        note_start();
+    }
     const iovec records{block->records, slot.length};
     const bool appended = untried && pwritev2(file.descriptor, &records, 1, 0, RWF_APPEND) ==
                                          static_cast<ssize_t>(records.iov_len);
     const int error = appended ? 0 : storage_write(file, slot.offset, {block->records, slot.length});
     if (error == 0) set_slot(*block, slot.offset + slot.length);
     return error;
+}
+
+bool shared_log::has_lost_start() const {
+    return end() == 0 || std::memcmp(known_start.data(), block->first_head, known_start.size()) != 0;
+}
+
+void shared_log::note_start() {
+    static_assert(sizeof known_start == sizeof block->first_head);
+    std::memcpy(known_start.data(), block->first_head, known_start.size());
 }
 
 std::uint64_t shared_log::end() const {

@@ -29,6 +29,7 @@
 // caller `append`. All calls return 0 or a system error, and leave `iserrno` alone.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -66,6 +67,9 @@ class shared_log {
 
     // --- for the owner
 
+    // Whether somebody has emptied the log since this process has noted its start: it knows nothing any more.
+    bool has_lost_start() const;
+    void note_start();
     std::uint64_t end() const;          // where the next record will stand, once `make_room` has succeeded
     int make_room(std::size_t length);  // ENOSPC, EDQUOT and EFBIG tell of a full log
     // Whole records, all or none of them; `log_slot_size` bytes at most.
@@ -106,6 +110,8 @@ class shared_log {
     std::int64_t agreed_at = 0;    // tick in which the log was seen to end where the slot says
     std::uint64_t torn = 0;        // bytes behind the last whole record
     std::uint64_t size_limit = 0;  // of this process's files
+    // See `has_lost_start`.
+    std::array<std::uint8_t, 22> known_start{};
 };
 
 inline constexpr std::size_t log_slot_size = 0x8000;

@@ -82,12 +82,18 @@ static int write_if(bool wanted, Add add) {
 }
 
 int tr_fopen(int handle, std::string_view path, char file_type) {
-    return write_if(tr_permanent(), [&](tr_records& to) { to.add_open(handle, path, file_type); });
+    if (write_if(tr_permanent(), [&](tr_records& to) { to.add_open(handle, path, file_type); }) != 0)
+        return -1;
+    if (tr_permanent()) _trans_def->files[{handle, file_type == 'I'}] = {std::string(path), file_type};
+    return 0;
 }
 
 int tr_fclose(int handle, char file_type) {
     if (file_type == 'I' && cisam_tells_log(handle)) return 0;
-    return write_if(tr_permanent() || tr_is_open(), [&](tr_records& to) { to.add_close(handle, file_type); });
+    const int result =
+        write_if(tr_permanent() || tr_is_open(), [&](tr_records& to) { to.add_close(handle, file_type); });
+    if (_trans_def) _trans_def->files.erase({handle, file_type == 'I'});
+    return result;
 }
 
 int tr_cindex(int handle, const is_key_desc& key) {

@@ -7,10 +7,12 @@
 
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "dbaccess/isam/isam.h"
@@ -203,6 +205,13 @@ struct trans_def {
     std::int32_t serial = 0;
     std::vector<tr_moved_record> moved;
     std::vector<std::uint64_t> marks;  // of its records in a permanent log, oldest first: see rollback.cpp
+    // The open files that a permanent log knows by their handles, and the type of each. Indexed files have
+    // handles of their own.
+    struct known_file {
+        std::string path;
+        char type;
+    };
+    std::map<std::pair<int, bool>, known_file> files;
 };
 extern std::unique_ptr<trans_def> _trans_def;        // none: no log and no transaction
 extern int trans_errno;                              // the system's reason for errors 120 and 121

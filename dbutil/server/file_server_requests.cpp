@@ -13,6 +13,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/log/control_file.h"
 #include "dbaccess/log/other_folders.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/server/file_server.h"
@@ -78,7 +79,7 @@ static void leave_log(server_file& file) {
 // The session's changes follow the control file of its directory, also those of files that are open already.
 // But a transaction ends in the log in which it began.
 static void follow_settings() {
-    if (!is_elsewhere || tr_is_open()) return;
+    if (tr_is_open() || (!is_elsewhere && !settings_have_changed())) return;
     is_elsewhere = false;
     for (server_file& file : files) {
         if (file.handle < 0) continue;
