@@ -95,11 +95,7 @@ class looking : public testing::TestWithParam<kind> {
                                              "SAVE cust GET cust KEY IS 30 ON ERROR SET n = 1 END-ON "
                                              "RESTORE cust") +
                                          "END-VALIDATIONS ACCEPT credit" + row + "40 DEFAULT 5";
-        // A called program closes the file, behind which STAY-IN-CORRECT draws its page anew.
-        const std::string call =
-            screen.stays_in_correct
-                ? " "
-                : look("IF SCREEN-MODE = entry OR SCREEN-MODE = correct CALL \"sub\" END-IF");
+        const std::string call = look("IF SCREEN-MODE = entry OR SCREEN-MODE = correct CALL \"sub\" END-IF");
         const std::string sum = "EXTRACT cust SET n += credit END-EXTRACT";
         return "FIELD n PIC 9(6) told PIC 9999 MODE tell PROMPT \"Tell\" PERFORM telling "
                "SCREEN main " +

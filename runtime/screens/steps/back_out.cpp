@@ -258,7 +258,7 @@ void fin_review(op_link routine, int mode_flags) {
     if (ref_rev || (changes & ob_moved)) {
         if (only_enters(mode_flags))
             show_row(routine);
-        else if (!object || !leave_moved_row(routine, *object, mode_flags))
+        else if (!(changes & ob_moved) || !leave_moved_row(routine, *object, mode_flags))
             redraw_rows(routine);
     } else if ((changes & ob_updated) && has_left_list(routine)) {
         close_gap(routine);

@@ -110,6 +110,9 @@ bool follow_program(step_record& step, int mode_flags) {
         return true;
     }
     const row_id now = record_place_of(object).rowid;
-    if (rowid_is_null(now) || now != own.rowid) stay_on_own_record(step, mode_flags);
+    if (rowid_is_null(now) || now != own.rowid)
+        stay_on_own_record(step, mode_flags);
+    else
+        forget_reads(own);
     return false;
 }
