@@ -41,6 +41,8 @@ void pass_saved_record(object_info& object) {
 }
 
 void save_place(object_info& object) {
+    if (object.state == 'M') object.away_on = 0;
+    if (object.away_on != 0) return;
     if (object.place == object_info::sought) object.rowid = {};
     if (object.place != object_info::at_record) return;             // nothing was read since the last open
     const bool was_insert = (object.o_flags & ob_was_insert) != 0;  // the file stands on the new record
@@ -95,6 +97,7 @@ void start_anew(object_info& object) {
     object.rowid = {};
     forget_place(object);
     object.way = {};
+    object.away_on = 0;
     object.selection = 0;
     object.o_flags &= ~ob_was_insert;
 }

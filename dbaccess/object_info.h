@@ -154,6 +154,9 @@ struct object_info {
         sought  // where POSITION or a failed GET has led on the index
     } place = at_record;
     sought_place last_sought;
+    // A SELECT has used the file since, which stands elsewhere on this index: like a closed one, it goes back
+    // before it is read on. 0: it is in its place.
+    std::int16_t away_on = 0;
     // That record as the program has it, when the driver's copy is another one or gone. See record_at_place.
     std::vector<std::uint8_t> known;
     // Numbers that SERIAL has given the program out of the current record, and what is stored for them.

@@ -221,6 +221,10 @@ static bool return_to_record(object_info& object, const row_id& rowid) {
 
 // A file that was open before goes on where it was.
 void restore_position(object_info& object) {
+    if (std::exchange(object.away_on, 0) != 0) {
+        if (object.state == 'M') return;                             // it has got its own handle back
+        if (!has_no_record(object)) object.o_flags |= ob_no_record;  // until it is found
+    }
     const row_id before = std::exchange(object.rowid, {});
     if (object.place == object_info::sought) {
         sought_place& place = object.last_sought;

@@ -135,7 +135,7 @@ int pos_index(object_info& object, int index) {
 }
 
 int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std::uint32_t list) {
-    if (object.o_fd < 0) object.rowid = {};
+    forget_saved_place(object);
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
     forget_place(object);
@@ -164,8 +164,10 @@ int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std:
 }
 
 int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
-    if (object.o_fd < 0) object.rowid = {};
+    const bool is_on_index = object.away_on == 0 || object.away_on == object.o_index;
+    forget_saved_place(object);
     if (need_open(object, list) != 0) return -1;
+    if (!is_on_index) pos_file(object, get_first, scratch_record());
     remember_list(object, list);
     const read_target target = target_for(object, record, list);
     if (target.buffer != target.wanted) std::memcpy(target.buffer, target.wanted, object.layout.record_size);
@@ -262,7 +264,9 @@ static int read_on(object_info& object, bool forwards, io_mode lock, const read_
 }
 
 int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
-    if (need_open(object, list) != 0 || check_selected(object, list, false) != 0) return -1;
+    if (need_open(object, list) != 0) return -1;
+    // The fields of a row that a SELECT has left the program on say nothing about the next record.
+    if (object.selection == 0 && check_selected(object, list, false) != 0) return -1;
     const read_target target = target_for(object, record, list);
     release_previous_lock(object);
     start_call(object);
@@ -344,7 +348,7 @@ int read_current(object_info& object, std::uint32_t options, std::uint32_t list)
 }
 
 int get_rec_buf(object_info& object, std::uint8_t* record, std::uint32_t list) {
-    if (object.o_fd < 0) return -1;
+    if (object.o_fd < 0 || need_open(object) != 0) return -1;
     remember_list(object, list);
     const read_target target = target_for(object, record, list);
     errno = iserrno = 0;
@@ -373,7 +377,7 @@ int get_rowid(object_info& object) {
 int set_rowid(object_info& object, std::uint32_t list, bool read) {
     const row_id wanted = isrowid;
     if (rowid_is_null(wanted)) return -1;
-    if (object.o_fd < 0) object.rowid = {};
+    forget_saved_place(object);
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
     forget_place(object);

@@ -29,10 +29,13 @@ int check_folder(object_info& object);  // whether the one of an open file lets 
 inline constexpr std::uint32_t ob_manner_of_open = ob_exclusive | ob_read_only | ob_local | ob_temporary;
 inline constexpr std::uint32_t kept_open_flags = ob_manner_of_open | ob_in_trans;
 
+void restore_position(object_info& object);  // to the place that `save_place` has noted
+
 // Opens the file when it is closed.
 inline int need_open(object_info& object, std::uint32_t list = 0) {
     if (object.o_fd >= 0) {
         object.is_open = true;  // also where a transaction has kept a closed file
+        if (object.away_on != 0) restore_position(object);
         return 0;
     }
     return open_file_ex(object, std::nullopt, object.o_flags & kept_open_flags, list, true) < 0 ? -1 : 0;
@@ -60,7 +63,11 @@ bool keep_known(object_info& object);
 // Notes in the object where its file stands, and goes back there: at the current record, or beside the one
 // that would be read next.
 void save_place(object_info& object);
-void restore_position(object_info& object);
+// What seeks a place of its own needs none to go back to.
+inline void forget_saved_place(object_info& object) {
+    if (object.o_fd < 0) object.rowid = {};
+    object.away_on = 0;
+}
 // The noted record is not what it was: reading goes on behind it.
 void pass_saved_record(object_info& object);
 inline void forget_place(object_info& object) {

@@ -34,11 +34,16 @@ static void close_memory(const object_info& object, int& handle) {
     io_memfile({.op = io_op::close, .handle = std::exchange(handle, -1)});
 }
 
+// -1 for other files.
+static int copy_place(const object_info& object, int index) {
+    if (object.state != 'M' || object.o_fd < 0) return -1;
+    const scoped_value owner(db_current, object.program);
+    return mem_copy_handle(object.o_fd, index);
+}
+
 static void keep_place(const object_info& object, running_loop& loop) {
     close_memory(object, loop.kept);
-    if (object.state != 'M' || object.o_fd < 0) return;
-    const scoped_value owner(db_current, object.program);
-    loop.kept = mem_copy_handle(object.o_fd, loop.index);
+    loop.kept = copy_place(object, loop.index);
 }
 
 // The object goes on with the loop's handle.
@@ -311,6 +316,60 @@ void side_trip::go_back() {
         object.known = record;
 }
 
+constexpr std::uint32_t flags_of_place = ob_no_record | ob_backwards | ob_was_insert | ob_rewritten;
+
+left_place put_place_aside(object_info& object) {
+    leave_loop(object);
+    const running_loop* const loop = object.loop;
+    left_place left;
+    left.kept = copy_place(object, 0);
+    if (std::exchange(object.away_on, 0) != 0 || left.kept >= 0) {
+        // It can be given back as it is.
+    } else if (loop && loop->place == running_loop::left) {
+        object.rowid = loop->noted_rowid;
+        object.known = loop->noted_record;
+        object.place = loop->noted_place;
+        if (object.place == object_info::sought) object.last_sought = loop->noted_sought;
+    } else if (object.count == io_counters{}) {  // the file's start, for which nothing need be asked
+        object.place = object_info::sought;
+        object.last_sought = {.record = std::vector<std::uint8_t>(object.layout.record_size),
+                              .mode = mode_first};
+    } else {
+        save_place(object);
+    }
+    left.rowid = object.rowid;
+    left.known = std::exchange(object.known, {});
+    left.place = std::exchange(object.place, object_info::at_record);
+    if (left.place == object_info::sought) left.sought = std::move(object.last_sought);
+    left.index = object.o_index;
+    left.flags = object.o_flags & flags_of_place;
+    left.selection = object.selection;
+    left.selected = object.selected;
+    if (!loop) left.way = std::exchange(object.way, {});
+    return left;
+}
+
+void forget_left_place(const object_info& object, left_place& left) {
+    close_memory(object, left.kept);
+}
+
+void give_back_place(object_info& object, left_place&& left) {
+    if (left.kept >= 0) {
+        close_memory(object, object.o_fd);
+        object.o_fd = left.kept;
+    }
+    object.away_on = object.o_index;
+    object.rowid = left.rowid;
+    object.known = std::move(left.known);
+    object.place = left.place;
+    if (left.place == object_info::sought) object.last_sought = std::move(left.sought);
+    object.o_index = left.index;
+    object.o_flags = (object.o_flags & ~flags_of_place) | left.flags | ob_extracted;
+    object.selection = left.selection;
+    object.selected = left.selected;
+    if (left.way) object.way = std::move(*left.way);
+}
+
 void lose_waiting_loops(const std::string& file) {
     for (const waiting_loop& each : waiting)
         if (each.file == file) lose_loops(*each.object);
@@ -358,6 +417,7 @@ bool return_to_loop(object_info& object, running_loop& loop) {
     object.lock_state &= ~lock_record;  // a transaction may keep it, but it isn't that of the loop's record
     if (loop.index > 0) object.o_index = loop.index;
     object.o_flags = (object.o_flags & ~(ob_was_insert | ob_rewritten)) | ob_no_record;
+    object.away_on = 0;
     if (loop.kept >= 0) {
         close_memory(object, object.o_fd);
         take_kept_place(object, loop);

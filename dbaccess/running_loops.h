@@ -136,6 +136,25 @@ class side_trip {
     std::vector<std::uint8_t> record;
 };
 
+// Where the program stands with an object, while a SELECT uses that.
+struct left_place {
+    int kept = -1;  // a handle that stands there, of a file in memory: as in running_loop
+    row_id rowid{};
+    std::vector<std::uint8_t> known{};
+    object_info::place_t place = object_info::at_record;
+    sought_place sought{};
+    std::int16_t index = 0;
+    std::uint32_t flags = 0;
+    std::int32_t selection = 0;
+    const field_choice* selected = nullptr;
+    std::optional<object_info::way_t> way{};  // else a running loop keeps it
+};
+left_place put_place_aside(object_info& object);
+// From then on a GET NEXT goes on from there; it costs nothing until somebody reads on. For changes there is
+// no current record: the SELECT may have put others into the fields.
+void give_back_place(object_info& object, left_place&& left);
+void forget_left_place(const object_info& object, left_place& left);  // it has gone elsewhere
+
 // The loops of programs that wait for another one in this process. Their files are closed, and it may remove
 // them or make them anew.
 class waiting_loops {

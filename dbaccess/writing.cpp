@@ -15,6 +15,7 @@
 #include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/table/table_format.h"
 
 // The log comes to know the file before its first change.
@@ -67,7 +68,9 @@ static void audit(object_info& object, io_op change, const std::uint8_t* record)
 }
 
 int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
-    if (object.o_fd < 0) object.rowid = {};
+    const bool is_away = object.away_on != 0 && object.state != 'M';
+    const scoped_value away_on(object.away_on);  // the index stays what it is
+    forget_saved_place(object);
     if (need_open(object) != 0) return -1;
     if (is_locked_now()) return refuse_locked();
     if (prepare_change(object) != 0) return -1;
@@ -76,9 +79,10 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
     const io_mode mode = io_lock_mode(options) | (keeps_locks(object) ? mode_lock : 0);
     const int result = waiting_io(object, io_op::write, mode, record);
     object.selection = 0;
-    forget_place(object);
+    if (result >= 0 || !is_away) forget_place(object);
     object.o_flags |= ob_was_insert | ob_no_record;
     if (result >= 0) {
+        if (is_away) object.known.assign(record, record + object.layout.record_size);
         note_change(object, ob_inserted);
         audit(object, io_op::write, record);
         if (object.state != 'I' && object.state != 'D') object.o_flags &= ~(ob_was_insert | ob_no_record);

@@ -143,7 +143,7 @@ static void leave_transaction(bool undone) {
             despite_loss([&] { unlock(object); });
         if (member && undone) {
             object.o_flags |= ob_no_record;
-            if (object.o_fd < 0 || object.place != object_info::at_record)
+            if (object.o_fd < 0 || object.away_on != 0 || object.place != object_info::at_record)
                 pass_saved_record(object);
             else
                 object.rowid = {};

@@ -28,6 +28,18 @@ static std::unique_ptr<sel_state> take_out(select_list& list, select_list::itera
 
 // --- the finish
 
+// Unless the program has been left on a row, or has moved the object itself, it is where it was before.
+static void leave_object(sel_object& object) {
+    object_info& info = *object.info;
+    end_loop(info, object.loop);
+    auto left = std::exchange(object.left, std::nullopt);
+    if (!left) return;
+    if (info.selection != 0 && (info.o_flags & ob_no_current))
+        give_back_place(info, std::move(*left));
+    else
+        forget_left_place(info, *left);
+}
+
 static std::unique_ptr<sel_state> end_select(sel_state* select) {
     const auto entry = [&] { return std::ranges::find(active, select, &std::unique_ptr<sel_state>::get); };
     if (entry() == active.end()) return nullptr;
@@ -37,7 +49,7 @@ static std::unique_ptr<sel_state> end_select(sel_state* select) {
         object.o_flags |= ob_scroll_stale;
         if (!select->has(sel_second_claim)) object.o_flags &= ~ob_in_select;
     }
-    for (sel_object* const object : select->objects) end_loop(*object->info, object->loop);
+    for (sel_object* const object : select->objects) leave_object(*object);
     select->sorted.remove();
     select->ungrouped.remove();
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
@@ -111,6 +123,7 @@ static int sel_open_objects(sel_state& select, bool quiet) {
         if (select.has(sel_of_screen)) {
             leave_loop(*object->info);
         } else {
+            object->left = put_place_aside(*object->info);
             begin_loop(*object->info, object->loop);
             object->loop.selection = select.owner;
             object->loop.index = static_cast<std::int16_t>(object->index);

@@ -101,6 +101,7 @@ struct sel_object {
     std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
     row_id row_record{};             // of the row that was delivered last
     running_loop loop;               // not over the object of a screen: its modes move that as they like
+    std::optional<left_place> left;  // the program's; nor there
 };
 
 struct sel_aggr {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/program_hooks.h"
@@ -313,8 +314,12 @@ int get(const key_spec& spec, int caller, op_link error_codes, const std::uint8_
 
 int get(op_link spec, int error_end, op_link error_codes) {
     const key_spec wanted(spec);
-    if (wanted.has(index_spec::current)) return get(wanted, error_end, error_codes);
     object_info& object = object_at(wanted.object);
+    if (object.away_on != 0 && wanted.has(index_spec::next | index_spec::prev | index_spec::current)) {
+        need_open(object);
+        object.o_flags &= ~std::uint32_t{ob_extracted};
+    }
+    if (wanted.has(index_spec::current)) return get(wanted, error_end, error_codes);
     leave_loop(object);
     const int result = get(wanted, error_end, error_codes);
     if (result == 0) note_program_move(object);

@@ -128,7 +128,9 @@ row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
     for (sel_object* const each : selection.objects) {
         object_info& object = *each->info;
         const record_place place = record_place_of(object);
-        if (!rowid_is_null(place.rowid)) places.push_back({place, each});
+        if (rowid_is_null(place.rowid)) continue;
+        const bool is_new = (object.o_flags & ob_was_insert) != 0;  // the selection still has another one
+        places.push_back({place, each, is_new ? as_last_seen(object) : std::vector<std::uint8_t>()});
     }
     if (!fields.fields.empty()) keeper.start(fields);
 }
@@ -137,10 +139,10 @@ row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
 void row_stay::end() {
     const scoped_value<int> kept_iserrno(iserrno);
     keeper.put_back();
-    for (const auto& [place, from] : places) {
+    for (auto& [place, from, inserted] : places) {
         object_info& object = *place.object;
         if (!is_used_since(place)) continue;
-        std::uint8_t* const shown = from->cursor.record();
+        std::uint8_t* const shown = inserted.empty() ? from->cursor.record() : inserted.data();
         const auto size = static_cast<std::size_t>(place.selected ? 0 : object.layout.record_size);
         if (!return_to(place, {shown, size}, true)) pos_file(object, 0, shown);
         forget_reads(place);

@@ -56,6 +56,7 @@ class row_stay {
     struct kept_object {
         record_place place;
         sel_object* from;
+        std::vector<std::uint8_t> inserted;  // the record, when it is a new one
     };
     std::vector<kept_object> places;
     const row_fields fields;
