@@ -133,7 +133,9 @@ int shared_log::cover_torn_end() {
     }
     const std::uint64_t offset = end();
     if (const int error = storage_write(file, offset, cover)) return error;
-    return find_end(offset, offset + cover.size());
+    const int error = find_end(offset, offset + cover.size());
+    note_start();
+    return error;
 }
 
 int shared_log::cut_torn_end() {

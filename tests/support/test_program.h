@@ -192,6 +192,7 @@ class record_layer : public testing::Test {
         use_network = 0;
         _rollback_allowed = true;
         _batched = 1;
+        zor_db();  // there is none in this folder yet
     }
     void TearDown() override {
         trans_flag = 0;
