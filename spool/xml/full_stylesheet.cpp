@@ -62,15 +62,11 @@ struct section_template {
 
 }  // namespace
 
-static bool has_many_places(const xml_section& section) {
-    return section.places.size() > 1;
-}
-
 // The elements of a section behind that line of its parent; empty for none. A site may use the stylesheet for
-// other records, too, so those that come in many places are looked for everywhere.
+// other records, too, so those with several places are looked for everywhere.
 static std::string elements_at(const xml_section& parent, const xml_section& section, int line) {
     const std::string name = section.path.substr(parent.path.size() + 1), all = "./" + name;
-    if (!has_many_places(section)) return line == section.parent_line ? all : "";
+    if (!section.has_other_places) return line == section.parent_line ? all : "";
     const std::string number = std::to_string(line);
     std::string found = "key('behind', concat(@tag, ' " + number + "'))[self::" + name + ']';
     if (line == section.parent_line) found += '|' + all + "[not(@behind)]";
@@ -205,7 +201,7 @@ int xml_gen_xsl(spool_ctx& report) {
     std::string out = stylesheet_start(gen_xml_style(report) +
                                        " <!-- Script to open/close drill down blocks -->\n <script>\n" +
                                        toggle_function() + " </script>\n");
-    const auto has_key = [](const auto& entry) { return has_many_places(entry.second); };
+    const auto has_key = [](const auto& entry) { return entry.second.has_other_places; };
     if (std::ranges::any_of(report.sections->by_path, has_key))
         out += "<xsl:key name=\"behind\" match=\"*[@behind]\" use=\"concat(../@tag, ' ', @behind)\"/>\n";
     out += "<!-- Suppress all undefined sections -->\n" + xsl_template("/report/*", "");

@@ -1,6 +1,7 @@
 #include "spool/xml/sections.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/widgets/dialogs.h"
 #include "lib/character_columns.h"
@@ -42,7 +43,6 @@ static xml_section& find_xml_section(spool_ctx& report, const std::string& path)
         xml_section& parent = find_xml_section(report, path.substr(0, end));
         if (parent.takes_no_lines()) section.sect_flags = section_inside_closed;
         section.parent_line = parent.sect_line - 1;
-        section.places.insert(section.parent_line);
         parent.children.push_back(&section);
     }
     return section;
@@ -88,7 +88,7 @@ static void put_place(spool_ctx& report, xml_section& section) {
     const int line = find_xml_section(report, section.path.substr(0, end)).sect_line - 1;
     if (line == section.parent_line) return;
     report.out_buf += text_format(" behind=\"%d\"", line);
-    if (section.places.insert(line).second) report.flags |= sf_stale_stylesheet;
+    if (!std::exchange(section.has_other_places, true)) report.flags |= sf_stale_stylesheet;
 }
 
 int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break) {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 
 #include "spool/spool.h"
 
@@ -65,8 +64,8 @@ struct xml_section {
     int sect_flags = 0;
     int sect_line = 1;  // in the element that is open
     int sect_max_line = 1;
-    int parent_line = 0;   // it comes behind this line of its parent,
-    std::set<int> places;  // or behind others: elements there tell theirs
+    int parent_line = 0;            // it comes behind this line of its parent,
+    bool has_other_places = false;  // or behind others: elements there tell theirs
     enum { line_empty, line_entered, line_written } line_state = line_empty;
     bool page_break = false;  // came while it was open
     int element_count = 0;
