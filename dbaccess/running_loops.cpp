@@ -286,9 +286,20 @@ waiting_loops::~waiting_loops() {
     waiting.erase(waiting.begin() + static_cast<std::ptrdiff_t>(before), waiting.end());
 }
 
+static bool is_indexed(const object_info& object) {
+    return object.state == 'I' || object.state == 'M';
+}
+
 side_trip::side_trip(object_info& taken) : object(taken), rowid(taken.rowid), selected(taken.selected) {
     const scoped_value<int> kept_iserrno(iserrno);
-    if (object.o_fd >= 0 && !has_no_record(object) && keep_known(object)) record = object.known;
+    const bool has_record = !has_no_record(object);
+    if (has_record && object.is_open) need_open(object);  // a CALL has closed it
+    if (has_record && object.o_fd >= 0) {
+        if (keep_known(object))
+            record = object.known;
+        else if (!is_indexed(object))  // its place is known by the identifier alone
+            record.assign(object.record(), object.record() + object.layout.record_size);
+    }
     if (!object.loop && !record.empty()) {
         begin_loop(object, own);
         own.record = record.data();
@@ -312,7 +323,8 @@ void side_trip::go_back() {
     if (own.way) object.way = std::move(*own.way);
     if (was_moved) object.o_flags |= ob_extracted;
     // It was read anew, but the program's fields hold what they held: an UPDATE must compare with that.
-    if (!was_moved && object.known.empty() && !(object.o_flags & (ob_no_record | ob_rewritten)))
+    if (!was_moved && is_indexed(object) && object.known.empty() &&
+        !(object.o_flags & (ob_no_record | ob_rewritten)))
         object.known = record;
 }
 
