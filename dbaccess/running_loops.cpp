@@ -318,10 +318,12 @@ void side_trip::go_back() {
     const scoped_value<int> kept_iserrno(iserrno);
     end_loop(object, within);
     object.selected = selected;
-    const bool was_moved = object.rowid != rowid;
+    // It may also have come to the same record by another key, or as the last one of a loop.
+    const bool has_left = object.rowid != rowid || (own.record && has_no_record(object));
+    const bool was_moved = has_left || (own.record && object.o_index != own.index);
     if (was_moved && own.record) return_to_loop(object, own);
     if (own.way) object.way = std::move(*own.way);
-    if (was_moved) object.o_flags |= ob_extracted;
+    if (has_left) object.o_flags |= ob_extracted;
     // It was read anew, but the program's fields hold what they held: an UPDATE must compare with that.
     if (!was_moved && is_indexed(object) && object.known.empty() &&
         !(object.o_flags & (ob_no_record | ob_rewritten)))
