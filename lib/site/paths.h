@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+class file_descriptor;
+
 // Directories of the installation, each ending in '/'. Empty until `get_talven` has run; the functions of
 // this library call it on demand.
 extern std::string talvendir;
@@ -59,6 +61,9 @@ int get_tmp_name(std::string& name, char mode = 0);
 // The same with a suffix, in a directory of the caller's (empty: the private one). `create` also makes the
 // file, exclusively and with mode 0600.
 int get_tmp_name_ext(std::string& name, const std::string& directory, std::string_view suffix, bool create);
+// The same file for folders where others may write, too. By the file's name somebody else's may lie there a
+// moment later, or a link into the user's own files, so only the descriptor leads to it.
+file_descriptor create_tmp_file(std::string& name, const std::string& directory, std::string_view suffix);
 
 // Expands $NAME, $(NAME) and ${NAME}, puts the data directory before a relative path and resolves "." and
 // "..".

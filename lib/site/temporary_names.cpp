@@ -12,7 +12,6 @@
 #include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
-#include "lib/site/shared_folder_files.h"
 
 constexpr int attempts = 1000;
 

@@ -16,7 +16,6 @@
 #include "lib/descriptor.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
-#include "lib/site/shared_folder_files.h"
 #include "lib/text.h"
 
 namespace zorenq {

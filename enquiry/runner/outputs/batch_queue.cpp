@@ -15,7 +15,6 @@
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/site/paths.h"
-#include "lib/site/shared_folder_files.h"
 #include "lib/text.h"
 
 namespace {
