@@ -74,8 +74,8 @@ static std::string entry_text(const scr_cust* screen, op_link value_chain, std::
     const std::string shown = constant_text(value_chain, longest_text).value_or("");
     const scoped_value untranslated(prg->language, nullptr);
     const std::string text = constant_text(value_chain, longest_text).value_or("");
-    return shown == text || std::ranges::count(screen.entries, text, &cust_entry::orig_text) > 0 ? text
-                                                                                                 : shown;
+    const bool is_named = !screen || std::ranges::count(screen->entries, text, &cust_entry::orig_text) > 0;
+    return is_named ? text : shown;
 }
 
 item_identity identify_item(const scr_cust* screen, op_link value_chain, std::size_t longest_text) {
