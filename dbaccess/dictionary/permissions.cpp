@@ -148,7 +148,10 @@ int db_perm_open() {
             file.state = permission_file::missing;
         } else {
             if (define_file(path)) file.handle = call_file(io_op::open, mode_read_only);
-            file.state = file.handle >= 0 ? permission_file::readable : permission_file::unreadable;
+            // Without its names nobody knows which rules are for this database.
+            const std::string names = talvenlib + "databases";
+            const bool has_names = std::ifstream(names) || is_missing(names);
+            file.state = file.handle >= 0 && has_names ? permission_file::readable : permission_file::unreadable;
         }
     }
     return file.state == permission_file::readable ? 0 : -1;

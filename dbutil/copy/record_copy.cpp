@@ -16,6 +16,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 
 namespace zorcopy {
@@ -105,11 +106,16 @@ static existing_file ask_merge_overwrite() {
     return static_cast<existing_file>(std::max(choice, 0));
 }
 
-// Hours beyond the day, above all.
+// Hours beyond the day have none, and the hour that comes twice when the clocks go back has another's.
 static bool has_no_text(const object_field& field, const std::uint8_t* record) {
     if (!is_moment(field.type)) return false;
-    for (int at = field.offset; at < field.offset + field.width(); at += field.size)
+    for (int at = field.offset; at < field.offset + field.width(); at += field.size) {
         if (fmt_fld(record + at, field.desc, field.type).find('?') != std::string::npos) return true;
+        double moment = 0;
+        get_val(record + at, field.desc, moment);
+        const auto seconds = static_cast<std::int64_t>(moment);
+        if (field.type == column_type::date_time && to_utc(to_local_time(seconds)) != seconds) return true;
+    }
     return false;
 }
 

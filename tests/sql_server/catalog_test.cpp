@@ -85,7 +85,9 @@ TEST_F(sql_server, shows_the_tables_that_the_rules_allow) {
         run_4gl(program_for_rules(rules));
         EXPECT_EQ(tables(), allowed) << rules[0];
     }
-    shell("chmod 600 ../sysinfo/DBPERM0*");
+    shell("chmod 600 ../lib/databases");
+    EXPECT_EQ(tables(), "");
+    shell("chmod 644 ../lib/databases; chmod 600 ../sysinfo/DBPERM0*");
     EXPECT_EQ(tables(), "");
     shell("rm ../sysinfo/DBPERM0.idx");
     EXPECT_EQ(tables(), "");
