@@ -31,6 +31,8 @@ static std::string text_of_item(const table_view& table, std::uint32_t item, std
     return std::string(get_text(table.literal(link, length)));
 }
 
+namespace {
+
 // The language files know the first 80 bytes of a text. Those that begin alike would get one translation.
 class shared_beginnings {
   public:
@@ -51,6 +53,8 @@ class shared_beginnings {
   private:
     std::map<std::string, std::set<std::string>> texts;
 };
+
+}  // namespace
 
 static std::vector<std::uint8_t> translate(const table_view& table) {
     const unsigned count = table.header(op_header::h_ntext);
