@@ -117,6 +117,10 @@ mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     given.list = read_list(copy.substr(0, copy.rfind('/') + 1) + '.', default_list);
     given.st_uid = geteuid();
     given.st_gid = group_of_new_file(copy);
+    if (!folder) {  // it is on a server: what the source's group may read is open to the one there
+        given.list.clear();
+        given.st_gid = status.st_gid;
+    }
     given.st_mode = 0666;
     const bool is_listed = !given.list.empty();
     const auto may_read = [&](const access_grant& one) {

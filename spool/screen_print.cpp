@@ -7,6 +7,7 @@
 #include "curses/extras.h"
 #include "display/display.h"
 #include "display/process/child_process.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
@@ -99,6 +100,7 @@ int print_screen() {
 int print_screen_into(spool_ctx& report) {
     // The key may be pressed while a report goes to a window.
     const scoped_value<di_window*> no_window(sf_window, nullptr);
+    const narrower_mask private_print(0600);  // nobody knows whose mail or wages stand there
     if (!curscr || spool(report, "TALVEN Screen Print") != 0) {
         message("Sorry, can't create spool file");
         return -1;

@@ -84,7 +84,10 @@ file_descriptor open_sound(const std::string& path, int access, struct stat& sta
 
 std::string folder_number(const std::string& directory) {
     struct stat status;
-    return stat(directory.c_str(), &status) == 0 ? std::to_string(status.st_ino) : "";
+    // A new folder of somebody else's can get the number of one that is gone.
+    return stat(directory.c_str(), &status) == 0
+               ? std::to_string(status.st_ino) + ' ' + std::to_string(status.st_uid)
+               : "";
 }
 
 void put_directory_aside(const std::string& path) {

@@ -63,12 +63,13 @@ static int open_plainly(const std::string& path, int flags) {
     return io_refuses_devices ? open_no_device(path, flags) : open_rightly_named(path, flags);
 }
 
-// A file that was there may be a colleague's, or open to him: then another one takes its place.
-static int create_privately(const std::string& path, int flags) {
+// A file that was there may be a colleague's, or open to him: then another one takes its place. But only a
+// program that asks for a private one gets it where the old one is protected from the user.
+static int create_privately(const std::string& path, int flags, bool is_asked_for) {
     if (!(flags & O_EXCL)) {
         file_descriptor old(open_plainly(path, flags & ~(O_CREAT | O_TRUNC)));
         struct stat status;
-        if (!old && errno != ENOENT && !lacks_rights(errno)) return -1;
+        if (!old && errno != ENOENT && !(is_asked_for && lacks_rights(errno))) return -1;
         if (old && fstat(old.get(), &status) != 0) return -1;
         const bool is_private = old && status.st_uid == geteuid() && (status.st_mode & 077) == 0;
         if (old && !S_ISREG(status.st_mode)) return old.release();
@@ -88,8 +89,9 @@ int plain_file_open(const io_call& call, int flags) {
     if (call.mode & mode_create) flags |= O_CREAT | (call.mode & mode_keep ? O_EXCL : O_TRUNC);
     flags |= call.mode & mode_read_only ? O_RDONLY : O_RDWR;
     const std::string path(call.path);
-    return flags & O_CREAT && is_made_privately(call) ? create_privately(path, flags)
-                                                      : open_plainly(path, flags);
+    return flags & O_CREAT && is_made_privately(call)
+               ? create_privately(path, flags, (call.mode & mode_private) != 0)
+               : open_plainly(path, flags);
 }
 
 int plain_file_exists(const io_call& call) {

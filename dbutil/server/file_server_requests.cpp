@@ -8,15 +8,17 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <utility>
 #include <vector>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/plain_files.h"
-#include "dbaccess/log/control_file.h"
 #include "dbaccess/log/other_folders.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/server/file_server.h"
+#include "lib/file_rights.h"
+#include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/scoped_value.h"
@@ -79,7 +81,7 @@ static void leave_log(server_file& file) {
 // The session's changes follow the control file of its directory, also those of files that are open already.
 // But a transaction ends in the log in which it began.
 static void follow_settings() {
-    if (tr_is_open() || (!is_elsewhere && !settings_have_changed())) return;
+    if (!is_elsewhere || tr_is_open()) return;
     is_elsewhere = false;
     for (server_file& file : files) {
         if (file.handle < 0) continue;
@@ -324,11 +326,23 @@ static void serve_rewrite(server_file& file, const request& from, reply& to) {
 
 // --- everything about an open file
 
+// Clients make files of records that are as private as these. So for others a file is as open as the way to
+// it, and a group that has nobody else is none.
+static void narrow_mode(const server_file& file, io_file_status& status) {
+    const std::filesystem::path path =
+        std::filesystem::absolute(file.driver == io_cisam ? file.name + ".dat" : file.name);
+    file_rights rights;
+    const bool is_reached = is_reached_by_others(path.parent_path()) && read_rights(path, rights);
+    if (!is_reached || !may_let_others(rights, S_IROTH)) status.mode &= ~044;
+    if (!is_reached || !may_let_others(rights, S_IWOTH)) status.mode &= ~022;
+}
+
 static void serve_info(const server_file& file, const request& from, reply& to) {
     io_answer answer;
     io_call call = file_call(file, from);
     call.answer = &answer;
     to.result = file.driver(call);
+    if (to.result == 0 && from.key < 0) narrow_mode(file, answer.status);
     if (to.result == 0) net_put_answer(to.payload, answer, from.key);
 }
 

@@ -64,7 +64,7 @@ static bool is_workstation_path(std::string_view path) {
 }
 
 bool di_may_name_picture(const std::string& path) {
-    if (!names_server(path) || access(path.c_str(), R_OK) == 0) return true;
+    if (!names_server(path)) return true;
     std::string server = path.substr(2, path.find_first_of("/\\", 2) - 2);
     std::string known = environment_text("ZORPICTURESERVERS");
     map2lower(server);

@@ -47,6 +47,15 @@ static std::string data_from_utf8(std::string_view text) {
     return data;
 }
 
+// The user's own editor gets a terminal window where the program has none to give.
+static void run_editor(const std::string& path) {
+    const std::string own_editor = environment_text("EDIT");
+    if (own_editor.empty())
+        do_childw({talvenbin + "zorwp", path});
+    else
+        xwin_do_childw({own_editor, path});
+}
+
 static edit_result edit_in(const std::string& path, std::string_view text) {
     // An editor writes in the terminal's code what is added to a text of ASCII.
     const bool converts = _multi_byte_data == 'S' && terminal_is_utf8() && (is_ascii(text) || !is_utf8(text));
@@ -58,15 +67,6 @@ static edit_result edit_in(const std::string& path, std::string_view text) {
     if (converts && is_utf8(edited->text)) edited->text = data_from_utf8(edited->text);
     const std::string lines = source_range{}.with(edited->text);
     return {lines == source_range{}.with(text) ? edit_status::unchanged : edit_status::changed, lines, path};
-}
-
-// The user's own editor gets a terminal window where the program has none to give.
-void run_editor(const std::string& path) {
-    const std::string own_editor = environment_text("EDIT");
-    if (own_editor.empty())
-        do_childw({talvenbin + "zorwp", path});
-    else
-        xwin_do_childw({own_editor, path});
 }
 
 edit_result edit_text(std::string_view text, std::string_view extension) {

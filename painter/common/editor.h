@@ -20,11 +20,9 @@ struct edit_result {
     int reason = 0;    // of a failure, as `errno`
 };
 
-// Waits for the editor, and repaints the screen afterwards.
-void run_editor(const std::string& path);
-
-// The text goes to a file in the private temporary directory, which is gone afterwards. Its name ends with
-// `extension` (".spl"), so that editors know the language.
+// Waits for the editor, and repaints the screen afterwards. The text goes to a file in the private temporary
+// directory, which is gone afterwards. Its name ends with `extension` (".spl"), so that editors know the
+// language.
 edit_result edit_text(std::string_view text, std::string_view extension);
 
 }  // namespace painter

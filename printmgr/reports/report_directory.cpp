@@ -13,6 +13,7 @@
 #include <map>
 #include <utility>
 
+#include "dbaccess/copy_rights.h"
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/remote/server_link.h"
@@ -189,7 +190,10 @@ std::optional<file_status> stored_file::status() const {
 }
 
 mode_t stored_file::mode_of_copy(const std::string& copy) const {
-    return directory_is_remote() ? 0666 : ::mode_of_copy(system_name(handle), copy);
+    if (!directory_is_remote()) return ::mode_of_copy(system_name(handle), copy);
+    io_answer answer;
+    const io_call question{.op = io_op::info, .handle = handle, .key = -1, .answer = &answer};
+    return io_binary(question) < 0 ? 0600 : mode_of_remote_copy(answer.status);
 }
 
 bool stored_file_exists(const std::string& name) {

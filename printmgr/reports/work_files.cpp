@@ -9,6 +9,7 @@
 
 #include "lib/descriptor.h"
 #include "lib/site/paths.h"
+#include "printmgr/reports/report_directory.h"
 #include "printmgr/reports/report_file.h"
 #include "printmgr/texts.h"
 #include "spool/xml/stylesheets.h"
@@ -41,9 +42,20 @@ static bool copy_here(const std::string& name, const std::string& path) {
     return false;
 }
 
+// In the private folder that can't be told any more: a colleague's report would show the texts of a private
+// stylesheet.
+static bool is_closed_to_readers_of(const std::string& stylesheet, const std::string& report) {
+    const mode_t shown = stored_file(report, stored_file::for_reading).mode_of_copy("");
+    return (shown & ~stored_file(stylesheet, stored_file::for_reading).mode_of_copy("")) != 0;
+}
+
 std::string work_files::local_report(const std::string& name) {
     if (!directory_is_remote()) return dir_path + '/' + name;
     const std::string path = path_for(name), stylesheet = sibling_name(name, ".xsl");
+    if (stored_file_exists(stylesheet) && is_closed_to_readers_of(stylesheet, name)) {
+        mess(txt::cannot_open_file, in_quotes(stylesheet));
+        return "";
+    }
     const bool copied = copy_here(name, path) &&
                         (!stored_file_exists(stylesheet) || copy_here(stylesheet, path_for(stylesheet)));
     return copied ? path : "";

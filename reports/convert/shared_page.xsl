@@ -135,7 +135,8 @@
     </xsl:when>
     <!-- A picture of another machine would tell it who reads the report, and his password's hash. -->
     <xsl:when test="$known = 'src'">
-      <xsl:if test="$is-fixed and (starts-with(., $images) or not(starts-with(normalize-space(.), '/') or
+      <xsl:if test="$is-fixed and (starts-with(., $images) and not(contains(., '..') or
+                    contains(., '%') or contains(., '\') or contains(substring-after(., $images), '//')) or not(starts-with(normalize-space(.), '/') or
                     contains(., ':') or contains(., '\')))"><xsl:copy/></xsl:if>
     </xsl:when>
     <xsl:when test="contains($attributes, concat(' ', $known, ' '))">

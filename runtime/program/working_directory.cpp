@@ -41,8 +41,9 @@ void change_or_fail(const std::string& path) {
 
 folder_number current_folder() {
     struct stat status;
-    return use_network <= 0 && stat(".", &status) == 0 ? folder_number{status.st_dev, status.st_ino}
-                                                       : folder_number{};
+    return use_network <= 0 && stat(".", &status) == 0
+               ? folder_number{status.st_dev, status.st_ino, status.st_uid}
+               : folder_number{};
 }
 
 void return_to_folder(folder_number folder) {

@@ -4,14 +4,15 @@
 #include <sys/types.h>
 
 #include <string>
-#include <utility>
+#include <tuple>
 
 bool changedir(const std::string& path);
 void change_or_fail(const std::string& path);  // a failure ends the program
 
 // Where the process is, and the way back to the program's own directory from there. Its name may lead
 // elsewhere by now, which ends the program.
-using folder_number = std::pair<dev_t, ino_t>;
+using folder_number =
+    std::tuple<dev_t, ino_t, uid_t>;  // another's new one can get the number of one that is gone
 folder_number current_folder();
 void return_to_folder(folder_number folder);
 

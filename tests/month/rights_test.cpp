@@ -1035,8 +1035,9 @@ TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_t
         site().as("carl", "rm letter pay");
     }
     // Where only he can have put them there, he has opened them; and most users share what they make.
-    site().as("carl",
-              "cd; " + make + "; umask 077; " + write + "; stat -c %a letter pay | grep 666; rm letter pay");
+    EXPECT_EQ(site().as("carl", "cd; " + make + "; umask 077; " + write +
+                                    " > ~/out; stat -c %a letter pay; rm letter pay"),
+              "666\n666\n");
     site().as("ann", make);
     site().as("carl", write);
     EXPECT_HOLDS(site().as("ann", "stat -c %U letter pay; rm letter pay"), "ann\nann");

@@ -1,7 +1,18 @@
 // The builder's settings, and the programs that it starts.
 #include "enquiry/builder/program/program.h"
 
+#include <unistd.h>
+
+#include <cerrno>
 #include <sstream>
+
+#include "display/display.h"
+#include "enquiry/builder/builder_texts.h"
+#include "lib/file_contents.h"
+#include "lib/new_file.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
 
 namespace zorenq {
 
@@ -15,12 +26,30 @@ bool enq_do_child(const arg_vector& command) {
     return do_child(command) != -1;
 }
 
-bool run_editor(const std::string& path) {
+static bool start_editor(const std::string& path) {
     arg_vector command{builder.editor};
     std::istringstream parameters(builder.editor_parameters);
     for (std::string word; parameters >> word;) command.push_back(word);
     command.push_back(path);
     return enq_do_child(command);
+}
+
+// The editor gets a copy in the private folder: it would write through whatever a colleague has put in the
+// file's place meanwhile.
+void run_editor(const std::string& path) {
+    const std::string folder = private_tmp_dir(), copy = folder + '/' + std::string(base_name(path));
+    const auto text = file_contents(path);
+    if (folder.empty() || (!text && errno != ENOENT) || !replace_file(copy, text.value_or(""), 0600))
+        return message("%s '%s' (errno=%d)", text_of(builder_text::cannot_edit), path.c_str(), errno);
+    if (start_editor(copy)) {
+        const auto edited = file_contents(copy);
+        if (edited && edited != text.value_or("")) {
+            if (file_contents(path) != text || !replace_or_overwrite_file(path, *edited))
+                return message("%s '%s'", text_of(builder_text::kept_your_text), copy.c_str());
+        }
+    }
+    unlink(copy.c_str());
+    unlink((copy + '~').c_str());  // the old text, which many editors leave
 }
 
 std::string make_absolute_file(std::string_view directory, std::string_view name) {

@@ -32,7 +32,7 @@ constexpr int status_failed = -6;
 // Runs a program, its path first, with the screen put aside. False, after a message, when it can't be
 // started.
 bool enq_do_child(const arg_vector& command);
-bool run_editor(const std::string& path);
+void run_editor(const std::string& path);
 
 std::string make_absolute_file(std::string_view directory, std::string_view name);
 

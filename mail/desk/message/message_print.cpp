@@ -22,7 +22,7 @@ static bool print_report(mail_type type, const std::function<void(spool_ctx&)>& 
                                        : type == type_mailbox ? "MAIL"
                                                               : "NEWS") == 0) {
         fill(report);
-        give_to_user(report.fd);
+        give_to_user(report.fd, 0600);
         if (fin_sf(report) == 0) {
             info_msg("Spool file '%s' created", report.path.c_str());
             return true;

@@ -88,11 +88,6 @@ static std::optional<std::string> edited(std::string_view text) {
 }
 
 void doed(const section_range& sections) {
-    if (sections.whole) {
-        run_editor(source.path);
-        follow_changes();
-        return;
-    }
     const std::optional<source_range> range = lines_of(sections);
     if (!range) return dispmsg("%s", text_of(error_loading_work_file));
     std::optional<std::string> text = edited(range->text);
