@@ -9,7 +9,6 @@
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/file_links.h"
 #include "dbaccess/layouts.h"
-#include "dbaccess/log/control_file.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
@@ -416,7 +415,6 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
     else
         leave_temporary_file(object, flags);
     choose_file(object, name.has_value(), flags);
-    if (flags & open_create) follow_control_file();
     if (_db_locked && (flags & open_create)) {
         errno = iserrno = err_creation_refused;
         return -1;
@@ -505,7 +503,6 @@ int open_file(object_info& object, std::optional<std::string_view> name, std::ui
 
 int remove_file(object_info& object) {
     const bool is_own = (object.o_flags & ob_temporary) || object.state == 'M';
-    if (!is_own) follow_control_file();
     if (_db_locked && !is_own) return refuse_locked();
     const io_driver driver = file_type_driver(object);
     object.folder = find_folder_rule(object, 0);

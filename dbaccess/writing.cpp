@@ -10,7 +10,6 @@
 #include <cstring>
 #include <utility>
 
-#include "dbaccess/log/control_file.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
@@ -29,11 +28,6 @@ static int log_open(object_info& object) {
     if (object.state != 'M' && tr_fopen(object.o_fd, vername_server(object), object.state) != 0) return -1;
     object.o_flags |= ob_open_logged;
     return 0;
-}
-
-static bool is_locked_now() {
-    follow_control_file();
-    return _db_locked != 0;
 }
 
 // What every change needs before it is made.
@@ -72,7 +66,7 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
     const scoped_value away_on(object.away_on);  // the index stays what it is
     forget_saved_place(object);
     if (need_open(object) != 0) return -1;
-    if (is_locked_now()) return refuse_locked();
+    if (_db_locked) return refuse_locked();
     if (prepare_change(object) != 0) return -1;
     if (!record) record = object.record();
     release_previous_lock(object);
@@ -153,7 +147,7 @@ static int merge_changes(object_info& object, std::uint32_t options, const std::
 
 static int write_changes(object_info& object, std::uint32_t options, std::uint8_t* record,
                          std::uint32_t list) {
-    if (is_locked_now()) return refuse_locked();
+    if (_db_locked) return refuse_locked();
     if (object.o_flags & ob_no_current) return io_fail(ISERR_NO_CURRENT);
     if (check_selected(object, list, true) != 0) return -1;
     if (prepare_change_of_record(object) != 0) return -1;
@@ -219,7 +213,7 @@ static int lock_known(object_info& object) {
 }
 
 int delete_rec(object_info& object) {
-    if (is_locked_now()) return refuse_locked();
+    if (_db_locked) return refuse_locked();
     if (prepare_change_of_record(object) != 0 || lock_known(object) != 0) return -1;
     if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
     int result = waiting_io(object, io_op::remove, 0, altrec.data());

@@ -10,11 +10,8 @@
 #include <sstream>
 #include <string>
 #include <string_view>
-#include <tuple>
-#include <utility>
 
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/isam/storage.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/display.h"
@@ -122,33 +119,6 @@ bool follows_settings_of(const struct stat& folder) {
     return is_same_file(folder, followed_folder.value_or(current));
 }
 
-static struct stat settings_file() {
-    struct stat found {};
-    if (stat(zor_db_file, &found) != 0) found = {};
-    return found;
-}
-
-static std::optional<struct stat> last_read;  // all zero where there was none
-
-bool settings_have_changed() {
-    static std::int64_t looked_at = 0;
-    const std::int64_t tick = storage_tick();
-    if (!last_read || std::exchange(looked_at, tick) == tick) return false;
-    const struct stat now = settings_file();
-    const auto stamp = [](const struct stat& file) {
-        return std::tuple(file.st_dev, file.st_ino, file.st_size, file.st_ctim.tv_sec, file.st_ctim.tv_nsec);
-    };
-    struct stat folder {};
-    return stamp(now) != stamp(*last_read) && stat(".", &folder) == 0 && follows_settings_of(folder);
-}
-
-void follow_control_file() {
-    if (use_network == 1 || in_a_trans() || !settings_have_changed()) return;
-    for (db_program* program : db_programs)
-        for (object_info& object : program->objects) object.folder = folder_rule::unknown;
-    zor_db();
-}
-
 static void set_lock(std::int16_t state, std::string_view reason) {
     _db_locked = _db_real_lock = state;
     _db_lck_reason = reason.substr(0, reason_length);
@@ -212,7 +182,6 @@ int zor_db() {
 
     control_settings settings;
     struct stat status {};
-    last_read = settings_file();  // first: a change in between is seen later
     const int error = read_control_settings(zor_db_file, settings, status);
     if (error == ENOENT) {
         free_trans_def();

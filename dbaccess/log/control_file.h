@@ -19,12 +19,6 @@ struct control_settings {
 };
 // 0, or the system's error; then nobody knows what the file may say.
 int read_control_settings(const std::string& path, control_settings& to, struct stat& status);
-// Whether that of the current folder is another one, or was changed, since `zor_db` has read it. Asks the
-// system once in a few milliseconds.
-bool settings_have_changed();
-// Before a change or a transaction: who locks the database or turns its log on needn't wait until all
-// programs have ended.
-void follow_control_file();
 // Whether this is the folder whose control file `zor_db` has read last. It may not have read that of the
 // current one yet.
 bool follows_settings_of(const struct stat& folder);

@@ -2,7 +2,6 @@
 #include <cerrno>
 #include <utility>
 
-#include "dbaccess/log/control_file.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
@@ -110,7 +109,6 @@ int begin_trans(const trans_objects& which, bool release_locks) {
         return io_fail(tr_in_progress);
     }
     was_refused = false;
-    follow_control_file();
     unlockall();
     trans_flag = which.listed || which.all_but ? -1 : 1;
     releases_locks = release_locks;

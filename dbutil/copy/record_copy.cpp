@@ -17,6 +17,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
 namespace zorcopy {

@@ -52,8 +52,7 @@ end
 zorroll -Fsd "$(cd ../data && pwd -P)" || true
 grep "^\*\*\* Changes of '.*/copy/gone' by pid .* are missing in this log" zorroll.log
 
-# But one that only stays open is there whole, also when a backup has emptied the log meanwhile, or somebody has turned it
-# off and on again. And it stores nothing more once the database is locked.
+# But one that only stays open is there whole, also when a backup has emptied the log meanwhile.
 cat > "$work/programs/open.spl" <<'end'
 FIELD k PIC 9
 OBJECT open-file TYPE INDEXED FILE "open" RECORD k END-RECORD KEY IS k UNIQUE
@@ -65,29 +64,18 @@ PROCEDURE store
   SET k += 1 INSERT open-file INSERT texts
 END-PROCEDURE
 PROCEDURE main
-  PARAMETERS turns-log-on PIC 9
   OPEN open-file CREATE PERMANENT OPEN texts CREATE
   DO store
-  IF turns-log-on = 1
-    COMMAND "sh" PARAMETERS "-c" "cp .zor_db settings && echo logging=no >> .zor_db"
-    DO store
-    COMMAND "mv" PARAMETERS "settings" ".zor_db"
-  END-IF
   DO back-up
   BEGIN WORK DO store COMMIT WORK
   DO store
-  COMMAND "sh" PARAMETERS "-c" "cp .zor_db settings && echo locked=now >> .zor_db"
-  INSERT texts ON ERROR MESSAGE "refused" END-ON
-  COMMAND "mv" PARAMETERS "settings" ".zor_db"
 END-PROCEDURE
 end
 (cd "$work/programs" && zorcmp -ln open)
-for turns_log_on in 0 1; do
-    rm -f "$work"/data/{open,lines}*
-    (cd "$work/data" && zorspl -b ../programs/open $turns_log_on) | grep refused
-    zorroll -Fsd "$(cd ../data && pwd -P)" || { cat zorroll.log; exit 1; }
-    cmp ../data/open.dat open.dat && cmp ../data/lines lines
-done
+(cd "$work/data" && zorspl -b ../programs/open)
+zorroll -Fsd "$(cd ../data && pwd -P)" || { cat zorroll.log; exit 1; }
+cmp ../data/open.dat open.dat
+cmp ../data/lines lines
 
 # Its answers may come from a pipe.
 yes | TERM=vt100 timeout 60 zorroll -b > "$work/output"
