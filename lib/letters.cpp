@@ -148,6 +148,12 @@ std::u32string letters_of(std::string_view text) {
     return letters;
 }
 
+// A mark with a column of its own needs another one, which gives that back.
+int needed_columns(std::string_view text) {
+    const int columns = text_columns(text);
+    return columns == std::ssize(text) ? columns : 2 * static_cast<int>(letters_of(text).size()) - columns;
+}
+
 void append_letter(std::string& text, column_letter letter) {
     if (letter == no_bytes) return;
     if (letter > 0xFF) append_letter(text, letter >> 8);

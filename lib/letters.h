@@ -52,6 +52,7 @@ using column_letter = char32_t;
 // gives it, and blanks follow for its further bytes: what stands behind a field doesn't move with its
 // letters.
 void put_letters(std::span<column_letter> columns, std::string_view text);
+int needed_columns(std::string_view text);         // for all letters there, without blanks for further bytes
 std::u32string letters_of(std::string_view text);  // these alone
 void append_letter(std::string& text, column_letter letter);
 std::string text_in(std::span<const column_letter> columns);

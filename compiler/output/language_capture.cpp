@@ -12,6 +12,7 @@
 #include <cstring>
 
 #include "dbaccess/system_files.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/records.h"
 #include "lib/site/paths.h"
@@ -196,11 +197,11 @@ static void remove_entry(const text_entry& entry, char type, std::uint32_t progr
 }
 
 // The translation with its colon and its trailing blanks where the text has them.
-static std::string fit_translation(std::string translation, const text_entry& entry, std::size_t length) {
+static std::string fit_translation(std::string translation, const text_entry& entry, int columns) {
     if (entry.colon_prompt && translation.ends_with(':')) {
         translation = without_blanks_before_colon(translation);
-        if (translation.size() < length)
-            translation.insert(translation.size() - 1, length - translation.size(), ' ');
+        const int missing = std::max(columns - text_columns(translation), 0);
+        translation.insert(translation.size() - 1, static_cast<std::size_t>(missing), ' ');
     }
     translation.append(entry.trailing_blanks, ' ');
     return translation.substr(0, longest_text);
@@ -282,7 +283,7 @@ std::string map_language(std::string_view text, char type) {
     }
     if (translation.empty()) return std::string(text);
     language_text_mapped = true;
-    return fit_translation(translation, entry, text.size());
+    return fit_translation(translation, entry, text_columns(text));
 }
 
 int upd_lang_map(std::string_view text, std::string_view translation, char type) {

@@ -15,7 +15,7 @@ static bool read_item(heading_line& line, int& used) {
     if (skip_word(w_string)) {
         if (used + std::ssize(word) >= longest_line) return reject(ce_title_line_overflow);
         overwrite(line.text, used, word);
-        used += text_columns(word);
+        used += needed_columns(word);
         return true;
     }
     title_value item{.value = {}, .shown = {}, .position = used};

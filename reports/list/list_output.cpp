@@ -26,8 +26,10 @@ static bool in_table() {
     return generator.form == output_form::html_table;
 }
 
-void overwrite(std::u32string& text_line, int position, std::string_view text) {
-    if (position < std::ssize(text_line)) put_letters(std::span(text_line).subspan(position), text);
+void overwrite(std::u32string& text_line, int position, std::string_view text, std::size_t most_columns) {
+    if (position >= std::ssize(text_line)) return;
+    const auto rest = std::span(text_line).subspan(position);
+    put_letters(rest.first(std::min(rest.size(), most_columns)), text);
 }
 
 void start_output() {
@@ -100,8 +102,12 @@ void put_bar_behind(const list_column& column) {
 
 void fill_in_heading() {
     for (heading_line& heading : section.heading)
-        for (const title_value& item : heading.values)
-            overwrite(heading.text, item.position, shown_text(item.value, item.shown, shown_record));
+        for (const title_value& item : heading.values) {
+            // A text can have more bytes than columns; what stands behind it stays.
+            const int room = is_numeric(item.shown.desc) ? longest_line : item.shown.width();
+            overwrite(heading.text, item.position, shown_text(item.value, item.shown, shown_record),
+                      static_cast<std::size_t>(room));
+        }
 }
 
 static void spool_line(const std::u32string& text) {

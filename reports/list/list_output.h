@@ -12,7 +12,8 @@
 extern const std::uint8_t* shown_record;
 
 // Writes a text over a line of `column_letter`s, as far as the line goes.
-void overwrite(std::u32string& line, int position, std::string_view text);
+void overwrite(std::u32string& line, int position, std::string_view text,
+               std::size_t most_columns = std::string_view::npos);
 
 void start_output();
 

@@ -8,6 +8,7 @@
 #include "enquiry/common/generator.h"
 #include "language/compile_messages.h"
 #include "language/type_words.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "reports/list/section_words.h"
 
@@ -52,7 +53,7 @@ static bool field_title() {
     title_lines lines;
     do {
         if (lines.size() == most_heading_lines) return reject(list_text::too_many_field_titles);
-        if (word.size() > longest_title_line) return reject(ce_field_title_too_large);
+        if (text_columns(word) > longest_title_line) return reject(ce_field_title_too_large);
         lines.push_back(word);
     } while (skip_word(w_string));
     most_field_titles = std::max(most_field_titles, static_cast<int>(lines.size()));

@@ -9,7 +9,7 @@
 
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/generator.h"
-#include "lib/character_columns.h"
+#include "lib/letters.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/pictures.h"
@@ -204,7 +204,7 @@ static int room_of(const rpt_print_item& item, std::string_view text) {
 static void put_text_line(int first, std::string_view text, const rpt_print_item& item) {
     if (first >= sf.width) return;
     // A text of the source has no room of its own for its further bytes: what stands behind it stays.
-    const int taken = single_literal(item.value) != 0 ? text_columns(text) : room_of(item, text);
+    const int taken = single_literal(item.value) != 0 ? needed_columns(text) : room_of(item, text);
     const auto columns = sf.line.subspan(first, std::min(taken, sf.width - first));
     put_letters(columns, text);
     if (item.attributes != 0) put_attributes(first, columns, item.attributes);

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "language/function_table.h"
-#include "lib/character_columns.h"
+#include "lib/letters.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
@@ -124,8 +124,8 @@ static void print_text(spool_ctx& report, const print_item& item) {
     const int first = report.next_column - 1;
     if (first >= report.width) return;
     // A text of the source has no room of its own for its further bytes: what stands behind it stays.
-    const int width =
-        item.single(op_push_literal) ? text_columns(item.value.text) : item.value.printed_width();
+    const bool is_of_source = item.single(op_push_text) || item.single(op_push_literal);
+    const int width = is_of_source ? needed_columns(item.value.text) : item.value.printed_width();
     const auto columns = report.line.subspan(first, std::min(width, report.width - first));
     const report_attr font = item.extra(rec::font) & attr_font;
     put_letters(columns, item.value.text);

@@ -25,11 +25,6 @@ static bool joins_hold(const sel_state& select, const sel_object& object) {
     });
 }
 
-// A field of a missing record: it has no value that others could be joined to, but the one that was sought.
-static bool has_no_value(const sel_item& item) {
-    return item.object && item.object->is_null && !item.sought;
-}
-
 // Copies the cursor's record into the row; false when it can't be part of one.
 static bool take_record(sel_state& select, sel_object& object) {
     const std::uint8_t* const record = object.cursor.record();
@@ -61,7 +56,7 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
     const bool may_move = select.has(sel_of_screen);
     bool is_new;
     do {
-        if (object.is_null || object.has_no_match) return io_fail(ISERR_END);
+        if (object.is_null) return io_fail(ISERR_END);
         if (object.cursor.is_spent() && !(may_move && &object == select.objects.front())) {
             release_previous_lock(info);
             const bool unseen = object.rows_at_entry == select.rows_accepted;  // it made no row
@@ -107,7 +102,7 @@ static std::optional<plain_value> pinned_value(const sel_state& select, sel_item
 static std::optional<plain_value> sought_value(const sel_state& select, sel_item& item) {
     const sel_item* const source = item.source;
     if (!source) return pinned_value(select, item);
-    if (source->object && source->object->is_null) return source->sought;
+    if (source->object && source->object->is_null && source->sought) return source->sought;
     return value_in(select.row + source->place, source->field.desc);
 }
 
@@ -180,8 +175,6 @@ static bool needs_null_row(const sel_state& select, const sel_object& object, bo
 static void enter(sel_state& select, std::size_t level, bool at_key) {
     sel_object& object = *select.objects[level];
     object.is_null = false;
-    object.has_no_match =
-        std::ranges::any_of(object.joins, [](const sel_join& join) { return has_no_value(*join.source); });
     object.loop.done.clear();
     object.loop.brought.clear();
     object.loop.changed_records.clear();

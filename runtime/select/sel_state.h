@@ -97,7 +97,6 @@ struct sel_object {
     // The join.
     object_cursor cursor;
     bool is_null = false;            // stands in the row with empty values
-    bool has_no_match = false;       // is joined to a field of such a record
     std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
     row_id row_record{};             // of the row that was delivered last
     running_loop loop;               // not over the object of a screen: its modes move that as they like

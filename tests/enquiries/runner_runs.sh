@@ -12,9 +12,7 @@ program more << 'END'
 FIELD slot PIC 99  FIELD sales PIC 999 OCCURS 3  FIELD note PIC X(6)  FIELD nr PIC 9(5)  FIELD filling PIC X(60)
 OBJECT plans TYPE SEQUENTIAL FILE "plans" RECORD slot sales note END-RECORD
 OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
-FIELD nil PIC 9  FIELD word PIC X(4)
-OBJECT unsold TYPE SEQUENTIAL FILE "unsold" RECORD nil word END-RECORD
-PROCEDURE main  OPEN plans CREATE  OPEN many CREATE  OPEN unsold CREATE  SET word = "none"  INSERT unsold
+PROCEDURE main  OPEN plans CREATE  OPEN many CREATE
   FOR slot = 1 TO 4  SET sales[1] = slot  SET sales[2] = 10 * slot  SET note = "n"  INSERT plans  END-FOR
   FOR nr = 1 TO 3000  INSERT many  END-FOR
 END-PROCEDURE
@@ -40,8 +38,6 @@ gives 'select cust-name orders.* from customers, orders where cust-no = 1002' \
 gives 'select c.town o.order-no from c = customers, o = orders where c.cust-no = o.cust-no order by o.order-no desc' \
     'Leeds|6/Hull|4/Leeds|2/Hull|1/0'
 gives 'select cust-no order-no from customers outer orders where town <> "Hull"' '1001|2/1001|6/1003|0/0'
-gives 'select cust-no order-no word from customers outer orders outer unsold where nil = order-no' \
-    '1001|2| /1001|6| /1002|1| /1002|4| /1003|0| /0'
 gives 'select cust-no note from customers outer plans where note = cust-name' '1001|Baker/1002|Harbou/1003|Mill L/0'
 gives 'select cust-no count from customers outer orders where town <> " " group by cust-no' '1001|2/1002|2/1003|1/0'
 gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where order-no > 0 group by cust-no having n > 2' \

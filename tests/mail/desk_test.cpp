@@ -197,7 +197,7 @@ TEST_F(desk, found_subjects_are_found_again_after_reading_has_moved_them) {
     ann.press("x", "Extra Options");
     ann.press("f", "Text to search for");
     ann.press("crates\r\r\r\r\r\r", "Accept the current");
-    ann.press(enter, "general        Feb 1  08:00 ann      Old");
+    ann.press(enter, "general        Feb1  08:00 ann      Old");
     ann.press(enter, "Twelve crates");
     ann.press("u", "Count the crates");
     ann.press("u", "No CRATES yet");

@@ -13,6 +13,7 @@
 #include "compiler/statements/statements.h"
 #include "display/display.h"
 #include "language/function_table.h"
+#include "lib/character_columns.h"
 
 namespace {
 
@@ -209,7 +210,7 @@ static int emit_column(const help_screen& help, const column& shown, int at) {
     accept.put(accept_rec::title_row, top);
     accept.put(accept_rec::title_column, at);
     complete_accept(accept, val_f == 0);
-    return std::max<int>(static_cast<int>(shown.title.size()), accept.get(accept_rec::width));
+    return std::max<int>(text_columns(shown.title), accept.get(accept_rec::width));
 }
 
 static void emit_detail(const help_screen& help) {

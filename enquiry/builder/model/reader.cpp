@@ -188,7 +188,11 @@ bool has_faults() {
 std::string unquoted(std::string_view text) {
     if (text.size() < 2) return {};
     if (is_quote(text[0])) return std::string(text.substr(1, text.size() - 2));
-    return std::string(word_desc, text[text.size() - 2]);
+    const std::size_t quote = text.find_first_not_of("0123456789");
+    const std::string_view letter = text.substr(quote + 1, text.size() - quote - 2);
+    std::string repeated;
+    while (repeated.size() < word_desc) repeated += letter;
+    return repeated;
 }
 
 bool is_list_word() {

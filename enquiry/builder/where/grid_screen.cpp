@@ -9,6 +9,7 @@
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/where/cell_editor.h"
 #include "enquiry/builder/wizards/screen_parts.h"
+#include "lib/character_columns.h"
 #include "lib/text.h"
 
 namespace zorenq {
@@ -28,13 +29,14 @@ enum command { accept, new_criteria, correct, remove, left, right };
 // Of several conditions only the first is sure to show.
 static int shown_length(const grid_cell& cell) {
     if (cell.empty()) return 0;
-    return static_cast<int>(cell.front().size() + (cell.size() > 1 ? cell_marker.size() + 2 : 0));
+    return text_columns(cell.front()) + (cell.size() > 1 ? static_cast<int>(cell_marker.size()) + 2 : 0);
 }
 
 static std::string shown_text(const grid_cell& cell, int width) {
     const std::string text = cell_text(cell);
-    if (std::ssize(text) <= width) return text;
-    return text.substr(0, static_cast<std::size_t>(std::min(shown_length(cell), width) - 2)) + "..";
+    if (text_columns(text) <= width) return text;
+    const auto room = static_cast<std::size_t>(std::min(shown_length(cell), width) - 2);
+    return std::string(text_in_columns(text, room)) + "..";
 }
 
 namespace {

@@ -109,29 +109,13 @@ static bool valid_rec(query_head& head) {
     return passes_where(head);
 }
 
-// A field of a missing record: it has no value that others could be joined to, but the one that was sought.
-static bool has_no_value(const query_field* field) {
-    return field && field->object && field->object->is_null && !field->sought;
-}
-
-static bool is_joined_to_nothing(const query_head& head, std::size_t position) {
-    const auto earlier = std::span(head.objects).first(position);
-    return std::ranges::any_of(earlier, &query_object::is_null) &&
-           std::ranges::any_of(head.fields, [&](const query_field* field) {
-               return field->object == head.objects[position] &&
-                      has_no_value(joined_field(*field, head.objects));
-           });
-}
-
 // The record of an optional object without a match: joined fields have their partners' values.
 static void make_null(const query_head& head, query_object& object) {
     object.is_null = true;
     for (query_field* const field : head.fields) {
         if (field->object != &object) continue;
         set_null_val(field->place, field->desc, field->type, field->occurs);
-        const query_field* partner = joined_field(*field, head.objects);
-        if (has_no_value(partner)) partner = nullptr;
-        field->sought = partner;
+        const query_field* const partner = field->sought = joined_field(*field, head.objects);
         if (partner && partner->desc == field->desc && partner->occurs == field->occurs)
             std::memcpy(field->place, value_of(*partner), static_cast<std::size_t>(field->width()));
         else if (partner)
@@ -164,14 +148,13 @@ bool reader::read_object(std::size_t position) {
     }
     query_object& object = *head.objects[position];
     object.is_null = false;
-    const bool has_no_match = is_joined_to_nothing(head, position);
     for (std::size_t part = 0; part < object.limits.size(); ++part)
         if (const query_field* const partner = object.limits[part].joined_to)
             object.cursor.pin(static_cast<int>(part), value_of(*partner), partner->form());
     object.cursor.start();
     const long before = accepted;
     record_numbers brought;  // others may move them ahead: each record comes once
-    while (!object.cursor.is_spent() && !has_no_match) {
+    while (!object.cursor.is_spent()) {
         if (object.cursor.read(true, head.read_lock) != 0) {
             if (iserrno != ISERR_END) data_failure("READ", object, false);
             break;

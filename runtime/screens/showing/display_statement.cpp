@@ -5,6 +5,7 @@
 #include "display/text_width.h"
 #include "lib/text.h"
 #include "runtime/dispatch.h"
+#include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/showing/display_item.h"
 #include "runtime/statements/statements.h"
@@ -111,10 +112,10 @@ static void align_text(laid_out& shown, const display_item& item) {
         return;
     }
     strip_trail(shown.text);
-    if (const std::uint8_t* const op = item.plain_value(op_push_text);
-        op && prg->language && shown.width == 0)
-        if (const std::size_t length = get(op, op_text_operands::desc); length != shown.text.size())
-            shown.width = static_cast<double>(length);
+    if (prg->language && shown.width == 0 && item.plain_value(op_push_text)) {
+        const int own = text_width(identify_item(nullptr, item.get(rec::value)).text);
+        if (own != text_width(shown.text)) shown.width = own;
+    }
     if (text_width(shown.text) < whole && shown.width == 0 && !(shown.flags & di_fld_aligned) && !exporting())
         disp_clear_area_fp(scr->window, shown.place.row, shown.place.column, 1, whole, di_clear_texts, 0, 0);
 }
