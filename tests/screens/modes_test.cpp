@@ -777,6 +777,64 @@ INSTANTIATE_TEST_SUITE_P(
         {"DO s remove", "FIND-FOR-CURRENCY", "20\ry\r" + cancel, " 10 town10    5\n"},
     }));
 
+// It was called for one that isn't there, or for a new one that nobody has entered then.
+TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
+    const std::string told = " MESSAGE concat(str(code), town) ";
+    std::string calls;
+    for (const std::string mode : {"remove", "correct", "duplicate", "write-off"})
+        for (const std::string code : {"25", "95"})
+            calls += " SET code = " + code + " SET town = 'none' DO s " + mode + told;
+    calls += "SET town = 'new' DO s entry ONCE" + told + "GET cust KEY IS 10 SET code = 15 DO s entry" + told;
+    for (const std::string list : {"", "REVIEW OCCURS 3 "}) {
+        SCOPED_TRACE(list);
+        const customers shop(
+            4, "MODE write-off PROMPT 'Write-off' CURRENT LOCK PERFORM no-credit PROCEDURE main" + calls +
+                   "END-PROCEDURE SCREEN s PRIMARY cust " + list +
+                   "DETAIL ACCEPT code @ 4,2 HELP 'Code?' ACCEPT town @ 4,9 CONFIRM AUTO END-CONFIRM "
+                   "END-SCREEN PROCEDURE no-credit SET credit = 0 UPDATE cust NO-WARNINGS "
+                   "END-PROCEDURE");
+        terminal user = shop.start();
+        for (int mode = 0; mode < 4; ++mode)
+            for (const std::string left : {"25none", "95none"}) {
+                expect_message(user, "", "You are not positioned on a current record");
+                expect_message(user, "", left);
+            }
+        press(user, "", "Code?");
+        expect_message(user, cancel, "95new");
+        press(user, "", "Code?");
+        press(user, "7\r" + cancel, "Really cancel entry?");
+        expect_message(user, "y", "15town10");
+        EXPECT_EQ(user.wait_for_end(), 0);
+        EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 town30    5\n 40 town40    5\n");
+    }
+}
+
+TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
+    const std::string file = R"(FIELD street PIC X(8)
+        OBJECT streets TYPE INDEXED FILE "streets" RECORD code street END-RECORD KEY code UNIQUE )";
+    customers shop(2, file + R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10
+            DO on-street SAME ONCE SUB-SCREEN
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN on-street PRIMARY streets DETAIL ACCEPT street @ 4,10 HELP "Street?" END-SCREEN)");
+    shop.compile("streets", customer_file + file + R"(PROCEDURE main OPEN streets CREATE
+        SET code = 20 SET street = "High St" INSERT streets
+        SET code = 45 SET street = "Elm St" INSERT streets END-PROCEDURE)");
+    shop.run("zorspl -b 0 streets");
+    terminal user = shop.start();
+    press(user, "", "Find Correct");
+    expect_message(user, "c\r", "You are not positioned on a current record");
+    press(user, "y\r" + down + "c\r", "Street?");
+    press(user, "\r", question);
+    press(user, "y\r", correct_help);
+    expect_message(user, "c30\r", "You are not positioned on a current record");
+    press(user, "y\r", correct_help);
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town20    5\n");
+}
+
 TEST(modes, a_form_checks_all_fields_before_the_confirm) {
     const customers shop(1, R"(
         SCREEN main PRIMARY cust FORM-ENTRY ALLOW entry-once

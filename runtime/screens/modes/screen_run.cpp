@@ -1,6 +1,11 @@
 // A screen from its first row to its AFTER section.
 #include <algorithm>
+#include <optional>
+#include <span>
+#include <vector>
 
+#include "dbaccess/record_layer.h"
+#include "lib/values/stored_values.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/accept_desc.h"
 #include "runtime/screens/grids/grid_requests.h"
@@ -56,16 +61,50 @@ static bool uses_mode_bar(int call_flags) {
     return scr->modes.size() > 1 && !(call_flags & do_flags::same);
 }
 
+// Of the mode with which the screen begins; none where the user chooses one.
+static std::optional<int> first_mode_flags(int call_flags, op_link initial_mode) {
+    const op_link mode = initial_mode ? table_get(initial_mode, list_rec::item) : 0;
+    if (mode != 0) return table_get(mode, mode_rec::m_flags);
+    if (initial_mode != 0 || uses_mode_bar(call_flags)) return {};
+    return scr->modes.front().flags;
+}
+
+static bool works_on_record(int mode_flags) {
+    return (mode_flags & (mode_rec::current | mode_rec::lock)) != 0;
+}
+
+static bool starts_at_key(op_link routine) {
+    return scr->selection && (table_get(routine, screen_rec::s_flags) & screen_rec::start_on_current_record);
+}
+
 static void return_to_key_values() {
     sel_find(scr->selection, false, true, true);
 }
 
-static bool starts_on_current_record(op_link routine, int call_flags, op_link initial_mode) {
-    if (!scr->selection || !(table_get(routine, screen_rec::s_flags) & screen_rec::start_on_current_record))
-        return false;
-    if (initial_mode == 0) return uses_mode_bar(call_flags) || (scr->modes.front().flags & mode_rec::current);
-    const op_link mode = table_get(initial_mode, list_rec::item);
-    return mode == 0 || (table_get(mode, mode_rec::m_flags) & mode_rec::current);
+// The parts of the key up to the last one that has a value.
+static int given_key_parts(const object_info& object) {
+    int given = 0, place = 0;
+    for (const sel_item* const item : scr->selection->order) {
+        ++place;
+        const object_field& field = item->field;
+        std::vector<std::uint8_t> empty(field.width());
+        set_null_val(empty.data(), field.desc, field.type, field.occurs);
+        if (!std::ranges::equal(empty, std::span(object.record() + field.offset, empty.size())))
+            given = place;
+    }
+    return given;
+}
+
+// Who only looks can be shown the next record where none has the key in the fields. A mode that works on a
+// record takes none but that which the caller has named. Only a correction also starts at the first one with
+// the parts of the key that are given: the user sees it before he changes anything.
+static void go_to_named_record(op_link routine, int mode_flags) {
+    const object_info* const object = primary_object(routine);
+    const bool has_one = object && !has_no_record(*object);
+    if (sel_find(scr->selection, false, has_one, true) == 0 || !object || !(mode_flags & mode_rec::correct))
+        return;
+    const int given = given_key_parts(*object);
+    if (given < std::ssize(scr->selection->order)) sel_find_leading(scr->selection, given, true);
 }
 
 static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
@@ -86,8 +125,9 @@ static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
     return result;
 }
 
-static void show_first_row(op_link routine) {
-    if (!scr->selection || has_current_row(routine) || get_a_rec(routine) != no_row) show_row(routine);
+static void show_first_row(op_link routine, bool may_be_next) {
+    if (!scr->selection || has_current_row(routine) || (may_be_next && get_a_rec(routine) != no_row))
+        show_row(routine);
 }
 
 static step_end run_modes(op_link routine, int call_flags, bool fill) {
@@ -101,13 +141,17 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
     if (has_review(routine)) clr_rev(routine, 0, review_occurs(routine) - 1);
     if (!start_selection(routine)) return step_end::done;
     if (has_ok_and_cancel(routine)) scr->flags |= frame_has_buttons;
-    if (starts_on_current_record(routine, call_flags, initial_mode)) return_to_key_values();
+    const std::optional<int> first_mode = first_mode_flags(call_flags, initial_mode);
+    const bool needs_named_record = starts_at_key(routine) && first_mode && works_on_record(*first_mode);
+    if (needs_named_record)
+        go_to_named_record(routine, *first_mode);
+    else if (starts_at_key(routine) && !first_mode)
+        return_to_key_values();
     if (initial_mode != 0) {
         const step_end result = proc_init_mode(routine, initial_mode, call_flags);
         if (result != step_end::done) return result;
-    } else if (!has_review(routine) &&
-               (uses_mode_bar(call_flags) || !only_enters(scr->modes.front().flags))) {
-        show_first_row(routine);
+    } else if (!has_review(routine) && !only_enters(first_mode.value_or(0))) {
+        show_first_row(routine, !needs_named_record);
     }
     if (scr->selection) quick_links_lookup(scr->selection, links_of_file);
     return run_modes(routine, call_flags, initial_mode == 0);

@@ -153,10 +153,14 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     const bool is_led = step && follow_program(*step, mode_flags);
     if (show_after_roll_back(routine, mode_flags) || go_to_copy(routine, mode_flags) || !scr->selection)
         return stop;
-    if (is_led)
+    if (is_led) {
+        scr->flags &= ~frame_unread;
         show_where_led(routine);
-    else if (!(mode_flags & mode_rec::correct))
+    } else if (scr->flags & frame_unread) {
+        clr_data(routine, 1);
+    } else if (!(mode_flags & mode_rec::correct)) {
         return_to_current_row(routine, *object, mode_flags);
+    }
     return stop;
 }
 
