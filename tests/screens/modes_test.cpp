@@ -563,6 +563,49 @@ TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 }
 
+TEST(modes, let_nobody_change_their_record_whatever_the_program_reads_before_the_question) {
+    for (const std::string read : {"SELECT n = SUM(credit) FROM cust DETAIL END-SELECT ",
+                                   "SAVE cust GET cust KEY IS 20 RESTORE cust ", "CALL 'sub' "}) {
+        SCOPED_TRACE(read);
+        customers shop(2,
+                       "FIELD n PIC 9999 SCREEN main PRIMARY cust ALLOW search correct remove DETAIL "
+                       "ACCEPT code @ 2,10 ACCEPT town @ 3,10 VALIDATIONS " +
+                           read + "END-VALIDATIONS ACCEPT credit @ 4,10 HELP 'Credit?' " + read +
+                           "CONFIRM BEFORE " + read + "END-CONFIRM END-SCREEN");
+        shop.compile("sub", "PROCEDURE main END-PROCEDURE");
+        terminal user = shop.start();
+        user.wait_for("town10");
+        for (const auto& [typed, awaited] :
+             {std::pair{"c\rnew\r", "Credit?"}, {"7\r", "Confirm"}, {"y\rr", "Confirm"}}) {
+            press(user, typed, awaited);
+            EXPECT_NE(shop.stored().find("107 - Record or file locked"), std::string::npos) << typed;
+        }
+        press(user, "y\r" + down, "town20");
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 20 town20    5\n");
+    }
+}
+
+TEST(modes, remove_no_record_that_has_changed_while_a_program_was_called) {
+    customers shop(1, form("", "CONFIRM BEFORE CALL 'sub' END-CONFIRM"));
+    shop.compile("sub", "PROCEDURE main DISPLAY 'called' @ 10,10 PAUSE END-PROCEDURE");
+    colleague other(shop);
+    terminal user = shop.start();
+    user.wait_for("town10");
+    press(user, "r", "called");
+    other.does(colleague::renames, 10);
+    press(user, enter, question);
+    expect_message(user, "y\r", "changed by another");
+    user.wait_for("u10");
+    EXPECT_EQ(shop.stored(), " 10 u10       5\n");
+    press(user, "r", "called");
+    press(user, enter, question);
+    user.type("y\r");
+    user.wait_until_gone("u10");
+    leave(user);
+    EXPECT_EQ(shop.stored(), "");
+}
+
 TEST(modes, remove_no_record_that_the_terminal_is_too_small_to_show) {
     const customers shop(1,
                          "SCREEN main PRIMARY cust ALLOW search remove DETAIL ACCEPT code @ 13,10 "

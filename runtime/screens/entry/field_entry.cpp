@@ -198,6 +198,7 @@ input_end entry_walk::read_key() {
     }
     const scoped_value help(dont_help, has_own_help(input));
     const scoped_value mouse(x_mouse_allowed, 1);
+    keep_own_record();
     const input_end end =
         accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay);
     if (end.how != accept_unchanged && end.how != accept_stored) return end;

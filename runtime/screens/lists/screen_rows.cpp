@@ -98,7 +98,7 @@ record_place record_place_of(object_info& object) {
 
 bool return_to(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock) {
     object_info& object = *place.object;
-    if (!is_used_since(place)) return true;
+    if (is_still_at(place, with_lock)) return true;
     object.o_index = place.index;
     isrowid = place.rowid;
     const bool locks = with_lock && (place.lock_state & lock_record);
@@ -141,7 +141,7 @@ void row_stay::end() {
     keeper.put_back();
     for (auto& [place, from, inserted] : places) {
         object_info& object = *place.object;
-        if (!is_used_since(place)) continue;
+        if (is_still_at(place, true)) continue;
         std::uint8_t* const shown = inserted.empty() ? from->cursor.record() : inserted.data();
         const auto size = static_cast<std::size_t>(place.selected ? 0 : object.layout.record_size);
         if (!return_to(place, {shown, size}, true)) pos_file(object, 0, shown);

@@ -39,7 +39,12 @@ record_place record_place_of(object_info& object);
 inline bool is_used_since(const record_place& place) {
     return place.object->count != place.used || place.object->roll_backs != place.roll_backs;
 }
-// Goes back there when the object has been used since, on demand also with the lock. `seen` is the record as
+// On demand also with the lock: a program that was called has closed the file, and ended it.
+inline bool is_still_at(const record_place& place, bool with_lock) {
+    const int lost_locks = place.lock_state & ~place.object->lock_state;
+    return !is_used_since(place) && !(with_lock && (lost_locks & lock_record));
+}
+// Goes back there unless the object still is, on demand also with the lock. `seen` is the record as
 // the program knows it: what others have changed meanwhile, an update compares with that. False, without a
 // current record, when it is locked or gone, also when another one has got its number.
 bool return_to(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock);

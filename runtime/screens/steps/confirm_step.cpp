@@ -5,6 +5,7 @@
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/steps/file_work.h"
 #include "runtime/screens/steps/forms.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 
 op_link confirm_of(op_link routine) {
@@ -117,6 +118,7 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
     const bool ok_pressed = confirm.takes_input() && (scr->flags & frame_ok);
     if (const walk_stop stop = before_question(confirm)) return stop;
     if (sub_screen != 0) return walk_ended;
+    keep_own_record();
 
     confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {

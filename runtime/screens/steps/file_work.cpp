@@ -108,17 +108,32 @@ static bool correct_record(op_link routine, op_link object, int mode_flags) {
     object_info& info = object_at(object);
     if (is_led_away(*running_step)) return refuse_lost(err_changed_by_another);
     if (!return_to_own_record(*running_step, true)) return refuse_lost(iserrno);
-    // A program that was called has closed the file, and with it the lock.
-    const bool was_locked = (info.lock_state & (lock_record | lock_file)) != 0;
+    // While a program was called, or the statements have read other records, there was no lock.
+    const bool is_known = !info.known.empty();
     if (!succeeded(sel_update(object, selected_fields(), 0), object, runtime_text::cant_update)) return false;
-    if (is_optimistic(object, mode_flags) || !was_locked) show_changes_of_others(routine, info);
+    if (is_optimistic(object, mode_flags) || is_known) show_changes_of_others(routine, info);
     return true;
 }
 
+// Nobody has seen what others have stored there while there was no lock.
+static bool is_as_known(object_info& object) {
+    const std::vector<std::uint8_t> stored = as_stored(object);
+    return object.known.empty() || stored.empty() ||
+           std::equal(stored.begin(), stored.end(), object.known.begin());
+}
+
 static bool remove_record(op_link routine, op_link object) {
-    const int result = return_to_own_record(*running_step, true) ? sel_delete(object) : -1;
+    object_info& info = object_at(object);
+    int result = -1;
+    if (return_to_own_record(*running_step, true))
+        result = is_as_known(info) ? sel_delete(object) : give_up_record(info, err_changed_by_another);
     const bool removed = succeeded(result, object, runtime_text::cant_remove);
-    if (!has_review(routine)) clr_data(routine, 1);
+    if (has_review(routine)) return removed;
+    const scoped_value<int> kept_iserrno(iserrno);
+    if (!removed && reread_row(routine, false))
+        show_row(routine);
+    else
+        clr_data(routine, 1);
     return removed;
 }
 

@@ -60,8 +60,11 @@ static bool is_nearer(const object_info& object, const std::vector<std::uint8_t>
 }
 
 // Behind a roll-back the way back is `return_after_roll_back`'s.
+static bool is_undone(const record_place& own) {
+    return own.roll_backs != own.object->roll_backs;
+}
 static bool is_unused_or_undone(const record_place& own) {
-    return !is_used_since(own) || own.roll_backs != own.object->roll_backs;
+    return !is_used_since(own) || is_undone(own);
 }
 
 bool is_led_away(const step_record& step) {
@@ -75,13 +78,26 @@ bool is_led_away(const step_record& step) {
 
 bool return_to_own_record(const step_record& step, bool with_lock) {
     const record_place& own = step.own.place;
-    if (!own.object || is_unused_or_undone(own) || rowid_is_null(own.rowid)) return true;
+    if (!own.object || is_undone(own) || is_still_at(own, with_lock) || rowid_is_null(own.rowid)) return true;
     // What the program itself has changed there since isn't to be compared.
     const bool is_changed = own.object->count.updates != own.used.updates;
     const bool is_there =
         return_to(own, is_changed ? std::vector<std::uint8_t>() : step.own.values, with_lock);
     forget_reads(own);
     return is_there;
+}
+
+void keep_own_record() {
+    step_record* const step = running_step;
+    if (!step || step->frame != scr || !step->own.place.object) return;
+    record_place& own = step->own.place;
+    object_info& object = *own.object;
+    const bool is_kept = !(own.lock_state & lock_record) || is_still_at(own, true);
+    if (is_kept || object.selected != own.selected || is_led_away(*step)) return;
+    const bool is_changed = object.count.updates != own.used.updates;
+    if (!return_to_own_record(*step, true)) return;
+    if (is_changed) step->own.values = as_last_seen(object);
+    own = record_place_of(object);
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.

@@ -37,6 +37,9 @@ bool is_led_away(const step_record& step);
 // Makes the step's own record current again, on demand with the lock that it had. False when it is locked or
 // gone.
 bool return_to_own_record(const step_record& step, bool with_lock);
+// Before the user is asked again. What the step's statements have read, or a program that they have called,
+// has ended the lock of its record: it is taken anew, unless they have gone to another one.
+void keep_own_record();
 // Behind the step's last statements: stays on its own record, or goes where these have led. True when they
 // have led to another one, or have removed it: `show_where_led` tells the user.
 bool follow_program(step_record& step, int mode_flags);
