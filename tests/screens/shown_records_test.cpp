@@ -163,6 +163,45 @@ TEST(shown_records, have_what_others_have_stored_while_a_program_was_called) {
     EXPECT_EQ(shop.stored(), " 10 u10       7\n");
 }
 
+TEST(shown_records, are_as_they_are_stored_behind_every_step) {
+    const customers shop(3, R"(
+        OBJECT others LIKE cust
+        SCREEN main PRIMARY cust ALLOW search entry correct duplicate remove DETAIL
+            ACCEPT code @ 2,10
+            DO with-town SAME ONCE SUB-SCREEN
+            ACCEPT credit @ 4,10 ON HELP-KEY
+                SAVE cust  GET others KEY IS code LOCK  SET credit = 77  UPDATE others  RESTORE cust
+                RE-ENTER OPTIONAL
+            END-ON
+            CONFIRM CONFIRMED REFRESH END-CONFIRM
+        END-SCREEN
+        SCREEN with-town DETAIL ACCEPT town @ 3,10 END-SCREEN)");
+    terminal user = shop.start();
+    const auto expect_shown = [&](const std::string& code, const std::string& town,
+                                  const std::string& credit) {
+        const std::string shown = code + "\n" + town + "\n" + credit + "\n";
+        user.wait_until([&] { return user.cursor().row == 22 && rows_of(user, 1, 3) == shown; }, shown);
+    };
+    const std::string indent(9, ' ');
+    press(user, down, "town20");
+    const struct {
+        std::string typed, message;
+    } cancelled[] = {{"c" + cancel, ""},
+                     {"c\r" + cancel, "Record not updated"},
+                     {"e" + cancel, ""},
+                     {"d95\rx\r7\rn\r", "Record not updated"}};
+    for (const auto& [typed, message] : cancelled) {
+        message.empty() ? user.type(typed) : expect_message(user, typed, message);
+        expect_shown(indent + " 20", indent + "town20", indent + "  5");
+    }
+    user.type("c\rnew\r" + help + "\ry\r");
+    expect_shown(indent + " 20", indent + "new", indent + " 77");
+    user.type("ry\r");
+    expect_shown("", "", "");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town30    5\n");
+}
+
 TEST(shown_records, are_next_behind_a_removed_one_whatever_the_steps_between_look_at) {
     const std::string look = " SAVE cust GET cust KEY IS 50 RESTORE cust ";
     const customers shop(6,

@@ -171,7 +171,10 @@ void ref(op_link routine, bool with_review) {
     if (with_review) {
         if (has_review(routine)) clr_rev(routine, 0, review_occurs(routine) - 1);
         scr->flags |= frame_review_line;
-        show_detail(routine);
+        // Behind a removal the fields still hold the record.
+        const bool is_gone = scr->selection && !has_review(routine) && !only_enters(scr->mode_flags()) &&
+                             !has_current_row(routine);
+        is_gone ? clr_data(routine, 1) : void(show_detail(routine));
     }
     if (is_kind(routine, screen_rec::screen)) show_modes(routine);  // a procedure's own aren't offered
 }

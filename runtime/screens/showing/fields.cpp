@@ -232,6 +232,8 @@ step_end show(op_link routine, op_link statements) {
                                  mode_rec::next_scr | mode_rec::prev_scr;
     const scoped_value list(scr->modes, {});
     const scoped_value mode(scr->mode, scr->mode_flags() & moving_modes ? scr->mode : nullptr);
+    // Behind a cancelled step its sub-screens are only shown, too, and nobody leaves them.
+    const scoped_value<std::int16_t> leaving(escape, 0);
     if (scr->review_line < 0 || scr->review_line >= review_occurs(routine)) scr->review_line = 0;
     const bool grid_row = is_data_grid(routine) && (scr->flags & frame_review_line);
     if (grid_row && (scr->flags & frame_filter_highlight) && !exporting())

@@ -69,7 +69,7 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
         if (reread_row(routine, false)) {
             if (redisplay) show_row(routine);
-        } else if (iserrno == ISERR_NOT_FOUND && step && !(scr->flags & frame_stored)) {
+        } else if (is_absent_record() && step && !(scr->flags & frame_stored)) {
             leave_lost_record(routine, *object, step->own.values, redisplay);
         }
     } else if ((mode_flags & mode_rec::lock) || has_all(mode_flags, mode_rec::remove | mode_rec::process) ||
@@ -92,7 +92,9 @@ static bool succeeded(int result, op_link object, runtime_text text) {
     return false;
 }
 
-// An optimistic correction leaves the fields that others have changed meanwhile as these have stored them.
+// A correction leaves the fields that others have changed meanwhile as these have stored them: it was
+// optimistic, or has lost its lock to a program that it has called, or the program itself has changed the
+// record through another object.
 static void show_changes_of_others(op_link routine, object_info& object) {
     const std::vector<std::uint8_t> stored = as_stored(object);
     if (stored.empty()) return;
@@ -104,14 +106,12 @@ static void show_changes_of_others(op_link routine, object_info& object) {
 }
 
 // The fields may hold another record, which a list of the same file has offered: that isn't to be changed.
-static bool correct_record(op_link routine, op_link object, int mode_flags) {
+static bool correct_record(op_link routine, op_link object) {
     object_info& info = object_at(object);
     if (is_led_away(*running_step)) return refuse_lost(err_changed_by_another);
     if (!return_to_own_record(*running_step, true)) return refuse_lost(iserrno);
-    // While a program was called, or the statements have read other records, there was no lock.
-    const bool is_known = !info.known.empty();
     if (!succeeded(sel_update(object, selected_fields(), 0), object, runtime_text::cant_update)) return false;
-    if (is_optimistic(object, mode_flags) || is_known) show_changes_of_others(routine, info);
+    if (!info.known.empty()) show_changes_of_others(routine, info);
     return true;
 }
 
@@ -144,7 +144,7 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
         case mode_rec::duplicate | mode_rec::correct:
             return succeeded(sel_insert(object), object, runtime_text::cant_insert);
         case mode_rec::correct:
-        case mode_rec::correct | mode_rec::entry: return correct_record(routine, object, mode_flags);
+        case mode_rec::correct | mode_rec::entry: return correct_record(routine, object);
         case mode_rec::remove: return remove_record(routine, object);
         default: return true;
     }
