@@ -105,6 +105,35 @@ TEST(shown_records, stand_in_their_own_line_of_a_list) {
     leave(user);
 }
 
+TEST(shown_records, stand_in_their_own_line_also_where_another_screen_has_some_of_their_fields) {
+    const customers shop(5, R"(
+        SCREEN main PRIMARY cust REVIEW OCCURS 4 REVIEW-FROM-START ALLOW search entry-once correct DETAIL
+            ACCEPT code @ 4,3 TITLE "Nr"
+            DO with-credit SAME ONCE SUB-SCREEN
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN with-credit DETAIL ACCEPT credit @ 4,10 TITLE "Credit" END-SCREEN)");
+    terminal user = shop.start();
+    const auto expect_list = [&](const std::string& typed, const std::string& rows) {
+        user.type(typed);
+        const auto shown = [&] {
+            std::string all;
+            for (int row = 2; row <= 6; ++row)
+                all += " " + user.text(row, 1, 15) + "\n";  // without the marker
+            return all;
+        };
+        user.wait_until([&] { return shown() == rows; }, rows);
+    };
+    const std::string head = "  Nr     Credit \n";
+    expect_list("", head + "   10      5    \n   20      5    \n   30      5    \n   40      5    \n");
+    expect_list(down + "c\r7\ry\r",
+                head + "   10      5    \n   20      7    \n   30      5    \n   40      5    \n");
+    expect_list("e25\r8\r",
+                head + "   20      7    \n   30      5    \n   40      5    \n   25      8    \n");
+    press(user, "y\r", "Find");
+    leave(user);
+}
+
 // A field's help may be a list of the form's own object.
 TEST(shown_records, are_those_that_a_correction_changes) {
     const std::string list = R"(

@@ -9,7 +9,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/screen_state.h"
-#include "runtime/screens/showing/show.h"
+#include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/steps/labels.h"
 
 using rec = accept_rec;
@@ -107,7 +107,7 @@ static double row_on_screen(const accept_desc& input, std::uint32_t operand) {
     const int flags = input.check_box ? table_get(input.check_box, check_box_rec::flags) : input.flags;
     const bool in_review_area = (flags & rec::in_detail) && has_review(scr->routine);
     const double row = in_review_area ? get_rev_row(scr->routine, operand) : -1;
-    return row >= 0 ? row : row_col_fp(operand) + scr->row;
+    return row >= 0 ? row : screen_row(operand);
 }
 
 static void find_place(accept_desc& input) {

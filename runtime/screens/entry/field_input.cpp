@@ -120,9 +120,8 @@ static std::uint32_t field_flags(const accept_desc& input) {
     using look = display_item_rec;
     constexpr int kept = look::alignment | look::italic | look::dim | look::fixed_width;
     const int attributes = (input.attributes & kept) | (input.has(rec::in_detail) ? look::in_section : 0);
-    const int review = table_get(scr->routine, screen_rec::s_review);
     const bool leaves_sideways = on_key_listed(input, di_key_left) || on_key_listed(input, di_key_right);
-    return accept_attr(input) | conv_disp_attr(attributes, review, true, in_rev_area(input.row)) |
+    return accept_attr(input) | field_flags(attributes, true, input.row) |
            (leaves_sideways ? di_fld_side_arrows : 0);
 }
 

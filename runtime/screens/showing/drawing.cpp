@@ -13,21 +13,53 @@ void refresh_window() {
 
 // --- places ---
 
-// A procedure that a list's DETAIL calls draws in the current line, too. It may be a library's: each frame
-// has its own program's table.
-static double rows_above_line(double row) {
-    const auto is_procedure = [](const scr_frame& frame) {
-        return (get(frame.record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::procedure;
-    };
+// A procedure, or a screen that is shown or runs in its caller's mode: part of the caller's record. It may be
+// a library's: each frame has its own program's table.
+static bool continues_record(const scr_frame& frame) {
+    if (!frame.caller || frame.caller->window != frame.window) return false;
+    const int kind = get(frame.record(), screen_rec::s_flags) & screen_rec::kind;
+    if (kind == screen_rec::procedure) return true;
+    if (kind != screen_rec::screen || get(frame.record(), screen_rec::s_review) & screen_rec::has_review)
+        return false;
+    const mode_entry* const mode = frame.caller->mode;
+    return frame.own_modes.empty() ||
+           (frame.own_modes.size() == 1 && mode && mode->mode == frame.own_modes.front().mode);
+}
+
+namespace {
+
+// The rows of a list, without those of its frame.
+struct list_rows {
+    const scr_frame* frame;
+    int first = get(frame->record(), screen_rec::s_base);
+    int per_line = std::max<int>(get(frame->record(), screen_rec::s_lines), 1);
+};
+
+}  // namespace
+
+// Of the list whose DETAIL has called the running routine.
+static std::optional<list_rows> rows_of_calling_list() {
     const scr_frame* frame = scr;
-    while (is_procedure(*frame) && frame->caller && frame->caller->window == frame->window)
-        frame = frame->caller;
-    if (frame == scr || di_drawing_for <= frame->drawn_before) return 0;
-    const std::uint8_t* const list = frame->record();
-    const int first = get(list, screen_rec::s_base),
-              per_line = std::max<int>(get(list, screen_rec::s_lines), 1);
-    const bool is_list = (get(list, screen_rec::s_review) & screen_rec::has_review) != 0;
-    return is_list && row >= first && row < first + per_line ? frame->review_line * per_line : 0;
+    while (continues_record(*frame)) frame = frame->caller;
+    const bool is_list = get(frame->record(), screen_rec::s_review) & screen_rec::has_review;
+    if (frame == scr || !is_list || di_drawing_for <= frame->drawn_before) return {};
+    return list_rows{frame};
+}
+
+// What such a routine draws at the list's first line belongs to the current one.
+static double rows_above_line(double row) {
+    const auto list = rows_of_calling_list();
+    const bool is_in_line = list && row >= list->first && row < list->first + list->per_line;
+    return is_in_line ? list->frame->review_line * list->per_line : 0;
+}
+
+std::optional<double> heading_row(double row) {
+    if (in_rev_area(row)) return screen_row(get(scr->record(), screen_rec::s_base)) - 1;
+    const auto list = rows_of_calling_list();
+    if (!list) return {};
+    const double top = list->first + list->frame->row;
+    const int lines = get(list->frame->record(), screen_rec::s_occurs);
+    return row >= top && row < top + lines * list->per_line ? std::optional(top - 1) : std::nullopt;
 }
 
 double screen_row(std::uint32_t operand) {
@@ -122,7 +154,7 @@ static bool is_framed(int attributes, bool on_review_line) {
     return (attributes & look::in_section) && !(attributes & look::dim);
 }
 
-std::uint32_t conv_disp_attr(int attributes, int review_flags, bool for_accept, bool in_review_area) {
+std::uint32_t field_flags(int attributes, bool for_accept, double screen_row) {
     static constexpr struct {
         int attribute;
         std::uint32_t flag;
@@ -131,17 +163,11 @@ std::uint32_t conv_disp_attr(int attributes, int review_flags, bool for_accept, 
                   {look::inverse, di_fld_reverse, true},     {look::fixed_width, di_fld_fixed_pitch, true},
                   {look::italic, di_fld_italic, true},       {look::blink, di_fld_blink, false},
                   {look::underline, di_fld_underline, false}};
-    const bool on_review_line =
-        (review_flags & screen_rec::has_review) && (attributes & look::in_section) && in_review_area;
+    const bool on_review_line = (attributes & look::in_section) && heading_row(screen_row);
     std::uint32_t flags = alignment_flags(attributes) | (on_review_line ? di_fld_permanent : 0);
     for (const auto& style : styles)
         if ((attributes & style.attribute) && (style.of_inputs || !for_accept)) flags |= style.flag;
     if (for_accept) return flags;
     if (is_framed(attributes, on_review_line)) flags |= data_frame();
     return is_label(flags, 0) ? flags | di_fld_right : flags;
-}
-
-std::uint32_t field_flags(int attributes, bool for_accept, double screen_row) {
-    return conv_disp_attr(attributes, get(scr->record(), screen_rec::s_review), for_accept,
-                          in_rev_area(screen_row));
 }

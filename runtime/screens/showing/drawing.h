@@ -2,6 +2,8 @@
 // window" from 0.
 #pragma once
 
+#include <optional>
+
 #include "display/client/client_styles.h"
 #include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
@@ -39,6 +41,8 @@ struct window_place {
 };
 double screen_row(std::uint32_t operand);
 double screen_column(std::uint32_t operand);
+// Of a list's headings, for a row of its lines; none for others.
+std::optional<double> heading_row(double screen_row);
 window_place in_window(double screen_row, double screen_column);
 bool fits_window(const di_window* window, window_place place);
 

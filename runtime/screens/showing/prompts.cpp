@@ -19,7 +19,7 @@ struct prompt {
     std::optional<std::string> text;
     window_place field;                     // where its value stands
     std::optional<window_place> own_place;  // none: beside or above that
-    bool in_review_area;
+    std::optional<double> heading;          // its row, for a list
     int scale = 0;
 };
 
@@ -47,8 +47,8 @@ static void draw(const prompt& label) {
     window_place place = label.field;
     if (label.own_place) {
         place = *label.own_place;
-    } else if (label.in_review_area) {
-        place.row = in_window(screen_row(get(scr->record(), screen_rec::s_base)), 0).row - 1;
+    } else if (label.heading) {
+        place.row = in_window(*label.heading, 0).row;
     } else {
         flags |= di_fld_right;
         place.column = std::max(place.column - length * size - 1, 0.0);
@@ -115,9 +115,9 @@ static void prompt_of_input(op_link operation, op_link routine, bool in_detail) 
                        .field = in_window(input.row, input.column),
                        .own_place = own_place(input.get(accept_rec::title_row),
                                               input.get(accept_rec::title_column), &custom),
-                       .in_review_area = in_detail && in_rev_area(input.row),
+                       .heading = in_detail ? heading_row(input.row) : std::nullopt,
                        .scale = input.size_percent};
-    if (label.in_review_area && is_data_grid(routine))
+    if (label.heading && is_data_grid(routine))
         heading_of_input(label, input, routine);
     else if (!input.is_control())
         draw(label);
@@ -156,9 +156,9 @@ static void prompt_of_display(op_link link, op_link routine, bool in_detail) {
         .text = renamed ? item.custom->title : compiled_text(item.get(rec::title)),
         .field = in_window(row, screen_column(item.get(rec::column))),
         .own_place = own_place(item.get(rec::title_row), item.get(rec::title_column), item.custom),
-        .in_review_area = in_detail && in_rev_area(row),
+        .heading = in_detail ? heading_row(row) : std::nullopt,
         .scale = item.scale()};
-    if (label.in_review_area && is_data_grid(routine))
+    if (label.heading && is_data_grid(routine))
         heading_of_display(label, item, link, row);
     else
         draw(label);

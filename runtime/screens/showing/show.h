@@ -44,10 +44,6 @@ void show_check_box(const accept_desc& field, bool refresh, field_value value, d
 void show_radio_button(const accept_desc& field, bool refresh, field_value value, di_text label = {});
 void show_radio_button_group(const accept_desc& field);
 
-// The flags of a display field for a word of display_item_rec's attributes. `review_flags`: the screen's
-// s_review.
-std::uint32_t conv_disp_attr(int attributes, int review_flags, bool for_accept, bool in_review_area);
-
 // --- options ---
 
 enum option_state { option_pressed = -1, option_plain = 0, option_current = 1, option_not_allowed = 99 };
