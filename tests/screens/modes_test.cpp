@@ -878,6 +878,18 @@ TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town20    5\n");
 }
 
+TEST(modes, correct_only_what_the_file_can_change) {
+    screen_program program(R"(
+        OBJECT prices TYPE CSV FILE "prices.csv" RECORD price PIC 999 END-RECORD
+        PROCEDURE main OPEN prices TRUNCATE PERMANENT SET price = 7 INSERT prices DO list END-PROCEDURE
+        SCREEN list PRIMARY prices REVIEW OCCURS 3 ALLOW search entry correct duplicate remove
+        DETAIL ACCEPT price @ 4,4 CONFIRM END-CONFIRM END-SCREEN)");
+    terminal user = program.start();
+    user.wait_for("Entry");
+    EXPECT_EQ(user.line(22), " Entry Duplicate");
+    leave(user);
+}
+
 TEST(modes, a_form_checks_all_fields_before_the_confirm) {
     const customers shop(1, R"(
         SCREEN main PRIMARY cust FORM-ENTRY ALLOW entry-once

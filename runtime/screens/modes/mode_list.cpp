@@ -9,6 +9,7 @@
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/screen_state.h"
+#include "runtime/screens/steps/steps.h"
 #include "runtime/statement_cache.h"
 
 bool mode_condition_holds(const mode_entry& mode) {
@@ -37,7 +38,17 @@ static bool suits_records(op_link routine, int flags) {
     return !(flags & mode_rec::remove) || (object != 0 && indexed);
 }
 
+// As the compiler has it for UPDATE.
+static bool takes_updates(op_link object) {
+    return object == 0 ||
+           std::string_view("IMSD").find(static_cast<char>(table_get(object, object_rec::o_filtype))) !=
+               std::string_view::npos;
+}
+
 static bool may_change_data(op_link routine, int flags) {
+    const bool updates =
+        has_all(flags, mode_rec::correct | mode_rec::process) && !(flags & mode_rec::duplicate);
+    if (updates && !takes_updates(table_get(routine, screen_rec::s_primary))) return false;
     const op_link select = table_get(routine, screen_rec::s_select);
     const bool read_only = select != 0 && !(table_get(select, select_rec::flags) & select_rec::for_update);
     return !((flags & mode_rec::process) && read_only) && _db_locked == 0;
