@@ -200,7 +200,6 @@ enum frame_flag : std::uint32_t {
     frame_row_highlighted = 0x10000,
     frame_gap_closed = 0x20000,  // the current record left the list, and the next one is current now
     frame_stored = 0x40000,      // the step has done its file work
-    frame_unread = 0x80000,      // an entry runs on a screen that has no record yet, and ends it
 };
 
 // One selectable mode of a running screen.

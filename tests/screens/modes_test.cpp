@@ -833,7 +833,8 @@ TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
         const customers shop(
             4, "MODE write-off PROMPT 'Write-off' CURRENT LOCK PERFORM no-credit PROCEDURE main" + calls +
                    "END-PROCEDURE SCREEN s PRIMARY cust " + list +
-                   "DETAIL ACCEPT code @ 4,2 HELP 'Code?' ACCEPT town @ 4,9 CONFIRM AUTO END-CONFIRM "
+                   "DETAIL ACCEPT code @ 4,2 HELP 'Code?' ACCEPT town @ 4,9 CONFIRM AUTO NOT-CONFIRMED IF "
+                   "code = 7 SET town = 'gone' END-IF END-CONFIRM "
                    "END-SCREEN PROCEDURE no-credit SET credit = 0 UPDATE cust NO-WARNINGS "
                    "END-PROCEDURE");
         terminal user = shop.start();
@@ -846,7 +847,7 @@ TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
         expect_message(user, cancel, "95new");
         press(user, "", "Code?");
         press(user, "7\r" + cancel, "Really cancel entry?");
-        expect_message(user, "y", "15town10");
+        expect_message(user, "y", "15gone");
         EXPECT_EQ(user.wait_for_end(), 0);
         EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 town30    5\n 40 town40    5\n");
     }

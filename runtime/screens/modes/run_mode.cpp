@@ -1,14 +1,9 @@
 // What each mode does when it is chosen.
-#include <algorithm>
-#include <vector>
-
 #include "curses/curses.h"
 #include "display/display.h"
-#include "runtime/field_addressing.h"
 #include "runtime/screens/lists/find.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
-#include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
@@ -17,35 +12,8 @@ static step_end only_if_it_ends_screen(step_end result) {
     return result == step_end::by_exit || result == step_end::by_break ? result : step_end::done;
 }
 
-namespace {
-
-// Who calls a screen for a new record, and gets none, goes on with the fields that he had: neither the empty
-// ones of the entry nor those of a neighbour.
-class callers_fields {
-  public:
-    explicit callers_fields(op_link routine) : object(primary_object(routine)) {
-        scr->flags &= ~frame_unread;
-        if (!object || !scr->selection || scr->own_modes.size() != 1 || has_current_row(routine)) return;
-        scr->flags |= frame_unread;
-        values.assign(object->record(), object->record() + object->layout.record_size);
-    }
-    void end(step_end result) {
-        const bool is_unread = scr->flags & frame_unread;
-        scr->flags &= ~frame_unread;
-        if (!is_unread || result == step_end::by_exit || result == step_end::by_break) return;
-        std::ranges::copy(values, object->record());
-        copyout(*object);
-    }
-
-  private:
-    object_info* object;
-    std::vector<std::uint8_t> values;
-};
-
-}  // namespace
-
 static step_end enter_records(op_link routine, int flags, mode_run how) {
-    callers_fields found(routine);
+    const scoped_value<callers_fields> found(fields_found, fields_before_entry(routine));
     withdraw_quick_links();
     scr->line_after_entry = is_page_empty() ? review_occurs(routine) - 1 : scr->review_line;
     move_rows_to_foot(routine);
@@ -63,7 +31,7 @@ static step_end enter_records(op_link routine, int flags, mode_run how) {
     if ((ended_once && (how.back_out || has_review(routine) || scr->modes.size() > 1)) ||
         result == step_end::by_continue)
         back_out(routine, flags, false, false);
-    found.end(result);
+    if (result != step_end::by_exit && result != step_end::by_break) put_back_fields_found(routine);
     return result;
 }
 

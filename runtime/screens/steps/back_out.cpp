@@ -1,5 +1,7 @@
 // Puts a screen right after a step: back on its record after a cancel, and its review area in step with the
 // file after a change. Both redraw as little as they can, so that the user keeps his place.
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "dbaccess/record_layer.h"
@@ -133,13 +135,52 @@ bool go_to_copy(op_link routine, int mode_flags) {
     return true;
 }
 
+// --- without a record
+
+static bool has_found_fields() {
+    return fields_found.frame == scr;
+}
+
+callers_fields fields_before_entry(op_link routine) {
+    object_info* const object = primary_object(routine);
+    const bool is_for_new_record =
+        object && scr->selection && scr->own_modes.size() == 1 && !has_current_row(routine);
+    if (!is_for_new_record) return {};
+    return {scr, {object->record(), object->record() + object->layout.record_size}};
+}
+
+void put_back_fields_found(op_link routine) {
+    if (!has_found_fields()) return;
+    object_info& object = *primary_object(routine);
+    std::ranges::copy(fields_found.values, object.record());
+    copyout(object);
+}
+
+walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& statements) {
+    if (!has_found_fields()) return statements();
+    const object_info& object = *primary_object(routine);
+    const std::uint8_t* const record = object.record();
+    const std::vector<std::uint8_t> before(record, record + object.layout.record_size);
+    const walk_stop stop = statements();
+    for (const object_field& field : object.layout.fields) {
+        const auto assigned = std::span(record + field.offset, field.width());
+        if (!std::ranges::equal(assigned, std::span(before).subspan(field.offset, field.width())))
+            std::ranges::copy(assigned, fields_found.values.begin() + field.offset);
+    }
+    return stop;
+}
+
+// ---
+
 walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed, bool may_go_on) {
     walk_stop stop;
     if (with_confirm) {
         proc_unlock(routine, mode_flags, true);
         iserrno = 0;  // no change has failed
         if (const op_link confirm = confirm_of(routine))
-            stop = proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags);
+            stop = run_not_confirmed(routine, [&] {
+                return proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags);
+            });
         if (!may_go_on || stop == backed_out) stop = walk_ended;
         mode_trigger(trigger_not_confirmed);
     }
@@ -154,9 +195,9 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     if (show_after_roll_back(routine, mode_flags) || go_to_copy(routine, mode_flags) || !scr->selection)
         return stop;
     if (is_led) {
-        scr->flags &= ~frame_unread;
+        if (has_found_fields()) fields_found = {};
         show_where_led(routine);
-    } else if (scr->flags & frame_unread) {
+    } else if (has_found_fields()) {
         clr_data(routine, 1);
     } else if (!(mode_flags & mode_rec::correct)) {
         return_to_current_row(routine, *object, mode_flags);

@@ -98,7 +98,8 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
         proc_unlock(confirm.routine, confirm.mode_flags, true);
         iserrno = error;
     }
-    walk_stop stop = confirm.run(section);
+    const auto statements = [&] { return confirm.run(section); };
+    walk_stop stop = confirmed ? statements() : run_not_confirmed(confirm.routine, statements);
     confirm.trigger(confirmed ? trigger_confirmed : trigger_not_confirmed);
     if (stop == walk_ended) {
         confirm.disable_buttons_for(confirm_rec::after);

@@ -156,7 +156,8 @@ bool proc_file(op_link routine, int mode_flags) {
         if (!change_record(routine, object, mode_flags)) return false;
         note_stored_record(object_at(object), mode_flags);
     }
-    scr->flags = (scr->flags & ~frame_unread) | frame_stored;
+    scr->flags |= frame_stored;
+    if (fields_found.frame == scr) fields_found = {};
     if (!scr->mode) return true;
     const in_program_of program(*scr->mode);
     if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "runtime/screens/screen_state.h"
 
@@ -28,6 +29,18 @@ step_end run_between_steps(op_link routine, const std::function<walk_stop()>& st
 // Undoes a cancelled step and shows the record that was current. `with_confirm` also releases the lock and
 // runs NOT-CONFIRMED. Returns `walk_ended`, or where those statements want the step to go on, if it may.
 walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed, bool may_go_on = false);
+
+// What a screen has found in the fields that is called for a new record, and ends with it. Whoever enters
+// none leaves them so: neither with what was typed nor with a neighbour's values.
+struct callers_fields {
+    const scr_frame* frame = nullptr;  // none once the screen has a record
+    std::vector<std::uint8_t> values = {};
+};
+inline callers_fields fields_found;
+callers_fields fields_before_entry(op_link routine);
+void put_back_fields_found(op_link routine);
+// Runs the statements of NOT-CONFIRMED. What they assign stays.
+walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& statements);
 
 // Shows the current row again, or the next one where somebody has removed its record.
 void return_to_current_row(op_link routine, object_info& object, int mode_flags);
