@@ -81,16 +81,19 @@ static void return_to_key_values() {
     sel_find(scr->selection, false, true, true);
 }
 
+static bool is_empty(const object_info& object, const object_field& field) {
+    std::vector<std::uint8_t> empty(field.width());
+    set_null_val(empty.data(), field.desc, field.type, field.occurs);
+    return std::ranges::equal(empty, std::span(object.record() + field.offset, empty.size()));
+}
+
 // The parts of the key up to the last one that has a value.
 static int given_key_parts(const object_info& object) {
     int given = 0, place = 0;
     for (const sel_item* const item : scr->selection->order) {
         ++place;
-        const object_field& field = item->field;
-        std::vector<std::uint8_t> empty(field.width());
-        set_null_val(empty.data(), field.desc, field.type, field.occurs);
-        if (!std::ranges::equal(empty, std::span(object.record() + field.offset, empty.size())))
-            given = place;
+        const bool is_own = item->object && item->object->info == &object;
+        if (!is_own || !is_empty(object, item->field)) given = place;
     }
     return given;
 }
