@@ -23,10 +23,12 @@ static bool save_current(object_info& object) {
     return is_found;
 }
 
-// The program has none, but has passed the one at which the file stands.
-static bool save_passed(object_info& object) {
+bool save_passed(object_info& object) {
     object.known.resize(object.layout.record_size);
-    if (object_io(object, io_op::saved_copy, mode_reached, object.known.data()) != 0) return false;
+    if (object_io(object, io_op::saved_copy, mode_reached, object.known.data()) != 0) {
+        object.known.clear();
+        return false;
+    }
     object.rowid = isrowid;
     object.place = object_info::passed_record;
     return true;

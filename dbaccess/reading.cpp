@@ -110,9 +110,19 @@ static void finish_read(object_info& object, int result, io_mode mode, const rea
 
 // --- the operations
 
+static bool is_noted_as_gone(const object_info& object) {
+    return object.place == object_info::moved_record || object.place == object_info::passed_record;
+}
+
+bool stands_where_record_was(object_info& object) {
+    if (object.place != object_info::at_record) return is_noted_as_gone(object);
+    return object_io(object, io_op::saved_copy, mode_reached, scratch_record()) == 0;
+}
+
 int pos_index(object_info& object, int index) {
     if (need_open(object) != 0) return -1;
     if (index <= 0 || index == object.o_index) return 0;
+    if (object.o_flags & ob_was_insert) return 0;  // it can't be read on from
     if (object.o_flags & ob_rewritten) leave_loop(object);
     object.o_index = static_cast<std::int16_t>(index);
     object.o_flags &= ~ob_rewritten;
@@ -130,7 +140,10 @@ int pos_index(object_info& object, int index) {
             }
         }
     }
-    pos_file(object, get_first, scratch_record());
+    // Where a record is gone, reading goes on from its place by every key.
+    const bool is_known =
+        is_noted_as_gone(object) || (object.place == object_info::at_record && save_passed(object));
+    if (!is_known) pos_file(object, get_first, scratch_record());
     return 0;
 }
 
@@ -292,7 +305,7 @@ int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std
     const read_target target = target_for(object, record, list);
     if (!(options & get_lock)) release_previous_lock(object);
     start_call(object);
-    if (object.state == 'I' && (object.o_flags & ob_rewritten)) {
+    if ((object.state == 'I' || object.state == 'M') && (object.o_flags & ob_rewritten)) {
         leave_loop(object);
         isrowid = object.rowid;
         if (object_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return -1;

@@ -68,6 +68,10 @@ inline void forget_saved_place(object_info& object) {
     if (object.o_fd < 0) object.rowid = {};
     object.away_on = 0;
 }
+// The same where the program has no record, but the file still stands where one was. False where it doesn't.
+bool save_passed(object_info& object);
+// Whether reading goes on from a record, be it gone.
+bool stands_where_record_was(object_info& object);
 // The noted record is not what it was: reading goes on behind it.
 void pass_saved_record(object_info& object);
 inline void forget_place(object_info& object) {

@@ -64,12 +64,14 @@ struct mem_handle {
     side at = side::before;
     std::vector<std::uint8_t> sought{};  // a record with the place's key; empty: any record says it
     side of_equal = side::before;        // where the place is, seen from those with that key
+    int gone = 0;                        // the number of the deleted record that `sought` shows; 0: of none
     std::vector<std::uint8_t> known{};   // the current record as read, once another handle has changed it
 
     const mem_index& index() const { return file->indexes[key]; }
     void place(side where, int number) {
         at = where;
         beside = number;
+        gone = 0;
         sought.clear();
     }
     void stand_on(int number) {
@@ -247,6 +249,7 @@ static int mem_start(mem_handle& handle, const io_call& call) {
     const int found = behind_equal ? index.greater(call.record) : index.not_less(call.record);
     handle.at = found != 0 ? side::before : side::behind;
     handle.beside = found != 0 ? found : index.last();
+    handle.gone = 0;
     handle.sought.assign(call.record, call.record + handle.file->records.length());
     handle.of_equal = behind_equal ? side::behind : side::before;
     const bool is_equal = found != 0 && index.is_equal(handle.file->records.at(found), call.record);
@@ -290,7 +293,7 @@ static int mem_read(mem_handle& handle, const io_call& call) {
     else
         return read_by_key(handle, call);
     if (number != 0) return hand_out(handle, call, number);
-    handle.current = 0;
+    handle.current = handle.gone = 0;
     if (handle.at == side::on) handle.at = call.mode & mode_next ? side::behind : side::before;
     return io_fail(ISERR_END);
 }
@@ -347,18 +350,21 @@ static int mem_delete(mem_store& store, mem_handle& handle) {
     for (int key = 0; key < static_cast<int>(file.indexes.size()); ++key)
         leave_index(store, file, key, number, file.records.at(number));
     for (auto& other : store.handles)
-        if (other.file == &file && other.current == number) other.current = 0;
+        if (other.file == &file && other.current == number)
+            other.gone = std::exchange(other.current, 0) * !other.sought.empty();
     file.records.remove(number);
     return 0;
 }
 
 static int mem_saved_copy(const mem_handle& handle, const io_call& call) {
-    if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
+    const bool is_gone = (call.mode & mode_reached) && handle.gone != 0;
+    if (handle.current == 0 && !is_gone) return io_fail(ISERR_NO_CURRENT);
     const memfile& file = *handle.file;
-    const std::uint8_t* const known =
-        handle.known.empty() ? file.records.at(handle.current) : handle.known.data();
+    const std::uint8_t* const known = is_gone                ? handle.sought.data()
+                                      : handle.known.empty() ? file.records.at(handle.current)
+                                                             : handle.known.data();
     std::memcpy(call.record, known, file.records.length());
-    isrecnum = handle.current;
+    isrecnum = is_gone ? handle.gone : handle.current;
     return 0;
 }
 

@@ -89,7 +89,7 @@ static int get_same(const reading& r) {
 
 static int get_different(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
-    const bool any = !r.same_as && (r.object.o_flags & ob_no_current) != 0;
+    const bool any = !r.same_as && has_no_record(r.object) && !stands_where_record_was(r.object);
     r.object.way.passed.clear();  // others have stood for them
     bool skipped = false;
     for (;;) {
