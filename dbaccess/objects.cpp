@@ -198,59 +198,6 @@ static int open_call(object_info& object, io_mode mode) {
     return object.o_fd;
 }
 
-static bool stands_beside_record(const object_info& object) {
-    return object.place == object_info::before_record || object.place == object_info::behind_record;
-}
-
-// Makes the record current again at which or beside which the file was closed. False when it is gone. The
-// first key tells a record from another one that has got its number.
-static bool return_to_record(object_info& object, const row_id& rowid) {
-    isrowid = rowid;
-    std::uint8_t* const record = scratch_record();
-    if (rowid_is_null(rowid) || waiting_io(object, io_op::read_rowid, 0, record) != 0) return false;
-    if (object.known.empty()) return true;
-    if (object_io(object, io_op::read, mode_current, record) != 0) return false;
-    const bool same_place = same_key(object, object.o_index, record_at_place(object, object.known), record);
-    if (stands_beside_record(object)) return same_place;
-    if (object.place == object_info::passed_record)
-        return same_place && same_key(object, 1, object.known.data(), record);
-    object.place = same_place ? object_info::at_record : object_info::moved_record;
-    return same_key(object, 1, object.known.data(), record);
-}
-
-// A file that was open before goes on where it was.
-void restore_position(object_info& object) {
-    if (std::exchange(object.away_on, 0) != 0) {
-        if (object.state == 'M') return;                             // it has got its own handle back
-        if (!has_no_record(object)) object.o_flags |= ob_no_record;  // until it is found
-    }
-    const row_id before = std::exchange(object.rowid, {});
-    if (object.place == object_info::sought) {
-        sought_place& place = object.last_sought;
-        return void(object_io(object, io_op::position, place.mode, place.record.data()));
-    }
-    if (return_to_record(object, before)) {
-        object.rowid = before;
-        if (stands_beside_record(object)) {
-            const bool keyed = object.state == 'I' || object.state == 'M';
-            if (!keyed) object.place = object_info::at_record;
-            return;
-        }
-        if (object.place == object_info::passed_record) return forget_place(object);
-        if (object.o_flags & ob_was_insert) return;  // seen last, but not current
-        object.o_flags &= ~ob_no_record;
-        if (object.scroll && scroll_hooks.add) scroll_hooks.add(*object.scroll, object.rowid);
-        return;
-    }
-    const auto place = std::exchange(object.place, object_info::at_record);
-    if (rowid_is_null(before)) object.known.clear();
-    if (!object.known.empty()) {
-        object.place = place == object_info::passed_record ? place : object_info::moved_record;
-        object.rowid = before;
-    } else if (object.o_index > 1)
-        pos_file(object, get_first, scratch_record());
-}
-
 // Without a file on disk the program may have one of that name in memory.
 static void try_memory_file(object_info& object, io_mode mode) {
     const std::uint32_t all_keys = object.o_flags & ob_all_keys;

@@ -205,30 +205,6 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     return result;
 }
 
-// The record at which the file stood is gone, or its key is another now: reading goes on from where it was.
-// Equal keys stand in the order of their record numbers.
-static void stand_at_gone(object_info& object, bool forwards) {
-    const auto known = std::exchange(object.known, {});
-    const std::uint8_t* const key = record_at_place(object, known);
-    const row_id gone = object.rowid;
-    std::uint8_t* const record = scratch_record();
-    const bool has_equals = object.keys.at(object.o_index - 1).flags & ISDUPS;
-    const auto position = [&] {
-        std::memcpy(record, key, object.layout.record_size);
-        return object_io(object, io_op::position, forwards == has_equals ? 0 : mode_after, record);
-    };
-    position();
-    if (!has_equals) return;
-    const auto read = [&](bool on) {
-        return object_io(object, io_op::read, on == forwards ? mode_next : mode_previous, record) == 0;
-    };
-    for (bool has_passed = false; read(true); has_passed = true) {
-        const bool is_passed =
-            same_key(object, object.o_index, key, record) && (forwards ? isrowid <= gone : isrowid >= gone);
-        if (!is_passed) return void(has_passed ? !read(false) : position());
-    }
-}
-
 // Reads on or back. A locked record that the read came to is the driver's current one: when it is free, or
 // gone, an indexed file stands again where it stood before. Fails when others have come back behind that
 // place.

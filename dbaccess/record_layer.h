@@ -70,6 +70,8 @@ inline void forget_saved_place(object_info& object) {
 }
 // The same where the program has no record, but the file still stands where one was. False where it doesn't.
 bool save_passed(object_info& object);
+// The record at which the file stood is gone, or its key is another now: the file goes to where it was.
+void stand_at_gone(object_info& object, bool forwards);
 // Whether reading goes on from a record, be it gone.
 bool stands_where_record_was(object_info& object);
 // The noted record is not what it was: reading goes on behind it.

@@ -28,14 +28,13 @@ void begin_loop(object_info& object, running_loop& loop) {
 
 // --- places in files in memory
 
-static void close_memory(const object_info& object, int& handle) {
+void close_memory(const object_info& object, int& handle) {
     if (handle < 0) return;
     const scoped_value owner(db_current, object.program);
     io_memfile({.op = io_op::close, .handle = std::exchange(handle, -1)});
 }
 
-// -1 for other files.
-static int copy_place(const object_info& object, int index) {
+int copy_memory_place(const object_info& object, int index) {
     if (object.state != 'M' || object.o_fd < 0) return -1;
     const scoped_value owner(db_current, object.program);
     return mem_copy_handle(object.o_fd, index);
@@ -43,7 +42,7 @@ static int copy_place(const object_info& object, int index) {
 
 static void keep_place(const object_info& object, running_loop& loop) {
     close_memory(object, loop.kept);
-    loop.kept = copy_place(object, loop.index);
+    loop.kept = copy_memory_place(object, loop.index);
 }
 
 // The object goes on with the loop's handle.
@@ -284,104 +283,6 @@ waiting_loops::waiting_loops() : before(waiting.size()) {
 
 waiting_loops::~waiting_loops() {
     waiting.erase(waiting.begin() + static_cast<std::ptrdiff_t>(before), waiting.end());
-}
-
-static bool is_indexed(const object_info& object) {
-    return object.state == 'I' || object.state == 'M';
-}
-
-side_trip::side_trip(object_info& taken) : object(taken), rowid(taken.rowid), selected(taken.selected) {
-    const scoped_value<int> kept_iserrno(iserrno);
-    const bool has_record = !has_no_record(object);
-    if (has_record && object.is_open) need_open(object);  // a CALL has closed it
-    if (has_record && object.o_fd >= 0) {
-        if (keep_known(object))
-            record = object.known;
-        else if (!is_indexed(object))  // its place is known by the identifier alone
-            record.assign(object.record(), object.record() + object.layout.record_size);
-    }
-    if (!object.loop && !record.empty()) {
-        begin_loop(object, own);
-        own.record = record.data();
-        own.rowid = rowid;
-        own.index = object.o_index;
-    }
-    if (object.loop) begin_loop(object, within);
-}
-
-side_trip::~side_trip() {
-    end_loop(object, within);
-    end_loop(object, own);
-}
-
-void side_trip::go_back() {
-    const scoped_value<int> kept_iserrno(iserrno);
-    end_loop(object, within);
-    object.selected = selected;
-    // It may also have come to the same record by another key, or as the last one of a loop.
-    const bool has_left = object.rowid != rowid || (own.record && has_no_record(object));
-    const bool was_moved = has_left || (own.record && object.o_index != own.index);
-    if (was_moved && own.record) return_to_loop(object, own);
-    if (own.way) object.way = std::move(*own.way);
-    if (has_left) object.o_flags |= ob_extracted;
-    // It was read anew, but the program's fields hold what they held: an UPDATE must compare with that.
-    if (!was_moved && is_indexed(object) && object.known.empty() &&
-        !(object.o_flags & (ob_no_record | ob_rewritten)))
-        object.known = record;
-}
-
-constexpr std::uint32_t flags_of_place = ob_no_record | ob_backwards | ob_was_insert | ob_rewritten;
-
-left_place put_place_aside(object_info& object) {
-    leave_loop(object);
-    const running_loop* const loop = object.loop;
-    left_place left;
-    left.kept = copy_place(object, 0);
-    if (std::exchange(object.away_on, 0) != 0 || left.kept >= 0) {
-        // It can be given back as it is.
-    } else if (loop && loop->place == running_loop::left) {
-        object.rowid = loop->noted_rowid;
-        object.known = loop->noted_record;
-        object.place = loop->noted_place;
-        if (object.place == object_info::sought) object.last_sought = loop->noted_sought;
-    } else if (object.count == io_counters{}) {  // the file's start, for which nothing need be asked
-        object.place = object_info::sought;
-        object.last_sought = {.record = std::vector<std::uint8_t>(object.layout.record_size),
-                              .mode = mode_first};
-    } else {
-        save_place(object);
-    }
-    left.rowid = object.rowid;
-    left.known = std::exchange(object.known, {});
-    left.place = std::exchange(object.place, object_info::at_record);
-    if (left.place == object_info::sought) left.sought = std::move(object.last_sought);
-    left.index = object.o_index;
-    left.flags = object.o_flags & flags_of_place;
-    left.selection = object.selection;
-    left.selected = object.selected;
-    if (!loop) left.way = std::exchange(object.way, {});
-    return left;
-}
-
-void forget_left_place(const object_info& object, left_place& left) {
-    close_memory(object, left.kept);
-}
-
-void give_back_place(object_info& object, left_place&& left) {
-    if (left.kept >= 0) {
-        close_memory(object, object.o_fd);
-        object.o_fd = left.kept;
-    }
-    object.away_on = object.o_index;
-    object.rowid = left.rowid;
-    object.known = std::move(left.known);
-    object.place = left.place;
-    if (left.place == object_info::sought) object.last_sought = std::move(left.sought);
-    object.o_index = left.index;
-    object.o_flags = (object.o_flags & ~flags_of_place) | left.flags | ob_extracted;
-    object.selection = left.selection;
-    object.selected = left.selected;
-    if (left.way) object.way = std::move(*left.way);
 }
 
 void lose_waiting_loops(const std::string& file) {

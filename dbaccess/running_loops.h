@@ -106,6 +106,11 @@ bool return_to_loop(object_info& object, running_loop& loop);
 // The loop will go on behind a record that it has read before.
 void set_loop_back(object_info& object, running_loop& loop, const row_id& rowid, const std::uint8_t* record);
 
+// A file in memory keeps equal keys in the order of their arrival: a handle of its own notes the place, by
+// key `index`, or by the object's for 0. -1 for other files.
+int copy_memory_place(const object_info& object, int index);
+void close_memory(const object_info& object, int& handle);
+
 // Before anything uses the object.
 void leave_loop(object_info& object);
 void give_up_kept_places(object_info& object);  // before its file is closed, which will open again
@@ -116,44 +121,6 @@ void note_loop_insert(object_info& object, bool done);
 void note_loop_update(object_info& object);
 void note_loop_delete(object_info& object);
 void lose_loops(object_info& object);  // its file is closed for good
-
-// While something comes in between that the program can't foresee, such as the header of a full page.
-// Whatever that does with the object, its loops go on from where they were, and so does a GET NEXT. An object
-// that was led to another record has no current one afterwards.
-class side_trip {
-  public:
-    explicit side_trip(object_info& object);
-    ~side_trip();
-    void go_back();  // when it is over; not when the run ends in the middle
-    side_trip(const side_trip&) = delete;
-    side_trip& operator=(const side_trip&) = delete;
-
-  private:
-    object_info& object;
-    const row_id rowid;
-    const field_choice* const selected;  // whose fields a GET NEXT may read
-    running_loop own, within;            // the first stands for the place of a program without a loop
-    std::vector<std::uint8_t> record;
-};
-
-// Where the program stands with an object, while a SELECT uses that.
-struct left_place {
-    int kept = -1;  // a handle that stands there, of a file in memory: as in running_loop
-    row_id rowid{};
-    std::vector<std::uint8_t> known{};
-    object_info::place_t place = object_info::at_record;
-    sought_place sought{};
-    std::int16_t index = 0;
-    std::uint32_t flags = 0;
-    std::int32_t selection = 0;
-    const field_choice* selected = nullptr;
-    std::optional<object_info::way_t> way{};  // else a running loop keeps it
-};
-left_place put_place_aside(object_info& object);
-// From then on a GET NEXT goes on from there; it costs nothing until somebody reads on. For changes there is
-// no current record: the SELECT may have put others into the fields.
-void give_back_place(object_info& object, left_place&& left);
-void forget_left_place(const object_info& object, left_place& left);  // it has gone elsewhere
 
 // The loops of programs that wait for another one in this process. Their files are closed, and it may remove
 // them or make them anew.

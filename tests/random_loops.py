@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Seeded random EXTRACT and SELECT loops whose bodies use the files that they read, directly, in routines, in a library
-and in called programs, against a model of what the handbook promises of loops.
+and in called programs, against a model of what the handbook promises of loops. Then random GETs, POSITIONs and changes without a
+loop, against what it promises of an object's place in its file.
 
     random_loops.py [PROGRAMS]
 
@@ -615,12 +616,269 @@ def check(seed, kind):
         sys.exit(f"seed {seed}: it ends otherwise\n" + "\n".join(printed[report - 3:][:12]))
 
 
+# --- places
+
+PLACES = """FIELD k PIC 999 g PIC 9 v PIC 9 n PIC 9(6) c PIC 999
+OBJECT t TYPE KIND FILE "w" RECORD k g v n END-RECORD KEY k UNIQUE KEY g KEY v DESC k
+OBJECT s LIKE t NO-JOINS
+PROCEDURE lead-away
+  IF c % 4 = 0 GET t LAST END-IF
+  IF c % 4 = 1 EXTRACT t ON INDEX 2 SET n += 0 END-EXTRACT END-IF
+  IF c % 4 = 2 POSITION t ON INDEX 3 FIRST END-IF
+  IF c % 4 = 3 SELECT n = COUNT(*) FROM t DETAIL END-SELECT END-IF
+END-PROCEDURE
+PROCEDURE main
+OPEN t HOW
+REPORT "r" FILE "/dev/null" NO-XML NO-MESSAGE DEPTH 2 HEADER lead-away
+"""
+LEADING = {1: "k", 2: "g", 3: "v"}
+END = float("inf")
+
+
+class Walk(Model):
+    """Writes statements over one object and knows what they print. The place is a value between the keys, or that of the
+    record that was read last, whether that is still there or not."""
+
+    def __init__(self, seed, kind):
+        super().__init__(kind)
+        self.random, self.lines = random.Random(seed), []
+        self.fields = dict(k=0, g=0, v=0)
+        self.current = None  # the number of the record
+        self.last = None  # that, and its values, also when it is gone
+        self.is_open = False  # for an UPDATE
+        self.inserted = False  # nothing to go on from
+        self.index, self.place = 1, (-END,)
+        self.saved = None
+
+    def key(self, number, index, record=None):
+        record = record or self.records[number]
+        if index != 2:
+            return (record["k"], 0) if index == 1 else (-record["v"], record["k"], 0)
+        return record["g"], self.arrivals[number] if self.kind == "MEMORY" else number
+
+    def say(self, text):
+        self.lines.append(text)
+
+    def tell(self, statement, number, error="none"):
+        label = len(self.printed)
+        self.say(f'{statement} ON ERROR END-ON MESSAGE "{label} " str(FILE-STATUS) " " str(k)')
+        self.printed.append(f"{label} {error}" if number is None else f"{label} 0 {self.records[number]['k']}")
+
+    def stand(self, number, index):
+        record = self.records[number]
+        self.index, self.place = index, self.key(number, index)
+        self.current, self.last = number, (number, dict(record))
+        self.is_open, self.inserted = True, False
+        self.fields.update({field: record[field] for field in "kgv"})
+
+    def stand_between(self, index, place):
+        self.index, self.place = index, place
+        self.current = self.last = None
+        self.is_open = self.inserted = False
+
+    def order(self, index):
+        return sorted(self.records, key=lambda number: self.key(number, index))
+
+    def on(self, index):
+        return f"ON INDEX {index} " if index != 1 or self.random.random() < 0.3 else ""
+
+    # --- statements
+
+    def seek(self):
+        pick, index = self.random, self.random.randint(1, 3)
+        order, on, lock = self.order(index), self.on(index), self.random.choice(["", " LOCK"])
+        form = pick.randrange(5)
+        if form < 2:
+            self.tell(f"GET t {on}{['FIRST', 'NO-WARNINGS LAST'][form]}{lock}", order[-form])
+            return self.stand(order[-form], index)
+        field = LEADING[index]
+        value = pick.randint(0, 40 if index == 1 else 5)
+        if pick.random() < 0.7:
+            value = self.records[pick.choice(order)][field]
+        equal = [number for number in order if self.records[number][field] == value]
+        bound = -value if index == 3 else value
+        if form == 2 and equal and index == 3:  # the others have no further part
+            self.tell(f"GET t {on}NO-WARNINGS LAST KEY IS {value}{lock}", equal[-1])
+            return self.stand(equal[-1], index)
+        self.tell(f"GET t {on}KEY IS {value}{lock}", equal[0] if equal else None)
+        if equal:
+            return self.stand(equal[0], index)
+        self.stand_between(index, (bound, -END))
+        self.fields[field] = value
+
+    def position(self):
+        pick, index = self.random, self.random.randint(1, 3)
+        order, on, form = self.order(index), self.on(index), pick.randrange(5)
+        if form < 2:
+            self.say(f"POSITION t {on}{['FIRST', 'NO-WARNINGS LAST'][form]}")
+            return self.stand_between(index, self.key(order[-1], index) + (1,) if form else (-END,))
+        value = pick.randint(0, 40 if index == 1 else 5)
+        self.say(f"POSITION {'AFTER ' * (form == 2)}t {on}KEY IS {value}")
+        self.stand_between(index, (-value if index == 3 else value, END if form == 2 else -END))
+        self.fields[LEADING[index]] = value
+
+    def go_by(self, index):
+        """False where equal keys in memory don't tell the place of a record that is gone."""
+        if index == self.index or self.inserted:
+            return True
+        if self.current in self.records:
+            place = self.key(self.current, index)
+        elif self.last:
+            number, record = self.last
+            if self.kind == "MEMORY" and index == 2 and any(each["g"] == record["g"] for each in self.records.values()):
+                return False
+            place = self.key(number, index, record) if self.kind == "INDEXED" or index != 2 else (record["g"], 0)
+        else:
+            place = (-END,)
+        self.index, self.place = index, place
+        return True
+
+    def neighbour(self):
+        pick = self.random
+        index, forwards = pick.choice([self.index, self.index, pick.randint(1, 3)]), pick.random() < 0.6
+        if not self.go_by(index):
+            return
+        group = pick.choice(["", "", "SAME", "DIFFERENT"])
+        field = LEADING[index]
+        text = f"GET t {self.on(index)}{'NEXT' if forwards else 'NO-WARNINGS PREVIOUS'} {group} {field * bool(group)}"
+        text += pick.choice(["", " LOCK"])
+        if self.inserted:
+            return self.tell(text, None, "112")
+        ahead = [number for number in self.order(index)
+                 if (self.key(number, index) > self.place if forwards else self.key(number, index) < self.place)]
+        ahead = ahead if forwards else ahead[::-1]
+        is_same = [self.records[number][field] == self.fields[field] for number in ahead]
+        skipped = 0
+        if group == "DIFFERENT" and self.last:
+            skipped = next((at for at, same in enumerate(is_same) if not same), len(ahead))
+        if skipped < len(ahead) and (group != "SAME" or is_same[0]):
+            self.tell(text, ahead[skipped])
+            return self.stand(ahead[skipped], index)
+        self.tell(text, None)
+        place = self.key(ahead[skipped - 1], index) if skipped else self.place
+        if skipped < len(ahead):  # the next group
+            place = self.key(ahead[0], index)
+            return self.stand_between(index, place[:-1] + ((-END if forwards else END),))
+        self.stand_between(index, place[:-1] + (place[-1] + (0.5 if forwards else -0.5),))
+
+    def get_current(self):
+        if self.inserted or self.current is None:
+            return self.tell("GET t CURRENT", None, "112")
+        if self.current in self.records:
+            self.tell("GET t CURRENT", self.current)
+            self.stand(self.current, self.index)
+
+    def change(self):
+        """Of the current record, as long as it is what the program has read."""
+        if not self.is_open or self.records.get(self.current) != self.last[1]:
+            return
+        number, pick = self.current, self.random
+        if pick.random() < 0.5 and len(self.records) > 5:
+            self.say("DELETE t NO-WARNINGS")
+            self.remove(number)
+            self.current, self.is_open = None, False
+            return
+        field, value = pick.choice([("k", pick.randint(1, 40)), ("g", pick.randint(1, 4)), ("v", pick.randint(1, 4))])
+        if field == "k" and self.find(value) is not None:
+            return
+        self.say(f"SET k = {self.last[1]['k']} SET g = {self.last[1]['g']} SET v = {self.last[1]['v']}")
+        self.say(f"SET {field} = {value} UPDATE t NO-WARNINGS")
+        self.rewrite(number, field, value)
+        self.last = number, dict(self.records[number])
+        self.fields.update(self.last[1])
+
+    def rewrite(self, number, field, value):
+        if field == "g" and self.records[number]["g"] != value:
+            self.arrived += 1
+            self.arrivals[number] = self.arrived
+        self.records[number] = dict(self.records[number], **{field: value})
+
+    def add(self):
+        record = dict(k=self.random.randint(1, 40), g=self.random.randint(1, 4), v=self.random.randint(1, 4))
+        if self.find(record["k"]) is not None:
+            return
+        name = self.random.choice("tss") if self.lines else "t"
+        prefix = "s." * (name == "s")
+        self.say(" ".join(f"SET {prefix}{field} = {value}" for field, value in record.items()) + f" INSERT {name}")
+        number = self.put(record)
+        if name == "t":
+            self.stand(number, self.index)
+            if self.kind == "INDEXED":
+                self.current, self.last, self.inserted, self.is_open = None, None, True, False
+
+    def change_elsewhere(self):
+        number = self.random.choice(list(self.records))
+        self.say(f"GET s KEY IS {self.records[number]['k']} LOCK")
+        if self.random.random() < 0.5 and len(self.records) > 5:
+            self.say("DELETE s")
+            return self.remove(number)
+        field, value = self.random.choice("gv"), self.random.randint(1, 4)
+        self.say(f"SET s.{field} = {value} UPDATE s")
+        self.rewrite(number, field, value)
+
+    def come_between(self):
+        """What leaves the place as it is."""
+        pick = self.random
+        k = self.records[pick.choice(list(self.records))]["k"]
+        form = pick.randrange(7)
+        if form == 0:
+            self.say(f"SERIAL t n KEY IS {k}")
+        if form == 1:
+            self.say("SELECT c = COUNT(*) FROM t DETAIL END-SELECT")
+            self.is_open = False
+        if form == 2:
+            self.say('CALL "nobody" ON ERROR END-ON')  # which closes the files
+        if form == 3:
+            self.say(f"GET t KEY IS {pick.choice([k, 900])} LOOK-UP ON ERROR END-ON")
+        if form == 4:
+            self.say(f"SET c = {pick.randrange(4)} PRINT c PRINT c PRINT c")
+            self.is_open = False
+        if form == 5:
+            self.say("SAVE t")
+            self.saved = dict(self.fields)
+        if form == 6 and self.saved:
+            self.say("RESTORE t")
+            self.fields.update(self.saved)
+
+
+def places(seed, kind):
+    """The text of a program, and what it prints."""
+    walk = Walk(seed, kind)
+    while len(walk.records) < 12:
+        walk.add()
+    steps = [walk.seek, walk.position, walk.neighbour, walk.get_current, walk.change, walk.add, walk.change_elsewhere,
+             walk.come_between]
+    for step in walk.random.choices(steps, [5, 3, 14, 2, 5, 2, 4, 8], k=200):
+        step()
+    how = "TRUNCATE PERMANENT" if kind == "INDEXED" else "CREATE"
+    return PLACES.replace("HOW", how) + "\n".join(walk.lines) + "\nEND-PROCEDURE\n", walk.printed
+
+
+def stated(got, wanted):
+    errors = {"none": ("110", "111", "10004"), "112": ("112",)}.get(wanted[1])
+    return got == wanted if errors is None else got[:1] == wanted[:1] and got[1] in errors
+
+
+def check_places(seed, kind):
+    text, expected = places(seed, kind)
+    with tempfile.TemporaryDirectory() as work:
+        write_source(work, "places", kind, text)
+        printed = run(work, "zorspl", "-b", "places").splitlines()
+    for number, wanted in enumerate(expected):
+        got = printed[number] if number < len(printed) else "the end"
+        if not stated(got.split(), wanted.split()):
+            lines = text.splitlines()
+            at = next(at for at, line in enumerate(lines) if f'MESSAGE "{number} "' in line)
+            sys.exit(f"places {seed} {kind}: {got}, not {wanted}, behind\n" + "\n".join(lines[max(at - 12, 0):at + 1]))
+
+
 def main():
     if not os.environ.get("TALVEN"):
         sys.exit(77)
     first = int(os.environ.get("SEED", 1))
     for seed in range(first, first + int(sys.argv[1] if len(sys.argv) > 1 else 6)):
         check(seed, ["TEXT", "INDEXED", "MEMORY", "INDEXED"][seed % 4])
+        check_places(seed, ["INDEXED", "MEMORY"][seed % 2])
 
 
 main()

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "dbaccess/running_loops.h"
+#include "dbaccess/places.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"

@@ -35,9 +35,9 @@ static void leave_object(sel_object& object) {
     auto left = std::exchange(object.left, std::nullopt);
     if (!left) return;
     if (info.selection != 0 && (info.o_flags & ob_no_current))
-        give_back_place(info, std::move(*left));
+        give_back_place(info, std::move(*left), false);
     else
-        forget_left_place(info, *left);
+        forget_noted_place(info, *left);
 }
 
 static std::unique_ptr<sel_state> end_select(sel_state* select) {
@@ -123,7 +123,7 @@ static int sel_open_objects(sel_state& select, bool quiet) {
         if (select.has(sel_of_screen)) {
             leave_loop(*object->info);
         } else {
-            object->left = put_place_aside(*object->info);
+            object->left = note_place(*object->info);
             begin_loop(*object->info, object->loop);
             object->loop.selection = select.owner;
             object->loop.index = static_cast<std::int16_t>(object->index);

@@ -11,7 +11,7 @@
 #include <optional>
 #include <vector>
 
-#include "dbaccess/running_loops.h"
+#include "dbaccess/places.h"
 #include "lib/table/table_format.h"
 #include "runtime/select/accumulator.h"
 #include "runtime/select/object_cursor.h"
@@ -96,11 +96,11 @@ struct sel_object {
 
     // The join.
     object_cursor cursor;
-    bool is_null = false;            // stands in the row with empty values
-    std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
-    row_id row_record{};             // of the row that was delivered last
-    running_loop loop;               // not over the object of a screen: its modes move that as they like
-    std::optional<left_place> left;  // the program's; nor there
+    bool is_null = false;             // stands in the row with empty values
+    std::int64_t rows_at_entry = 0;   // `rows_accepted` when its group was entered
+    row_id row_record{};              // of the row that was delivered last
+    running_loop loop;                // not over the object of a screen: its modes move that as they like
+    std::optional<noted_place> left;  // the program's; nor there
 };
 
 struct sel_aggr {

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "dbaccess/places.h"
 #include "dbaccess/record_layer.h"
-#include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 #include "lib/values/dates.h"
 #include "lib/values/number_tables.h"
@@ -33,11 +33,37 @@ static double next_number(double number, field_desc desc, column_type type) {
     return number + 1 > largest_of_digits[digits] / powers_of_ten[places] ? 0 : number + 1;
 }
 
-// A counter in another record than the current one leaves that current.
-static void return_to_record(object_info& object, const row_id& rowid,
-                             const std::vector<std::uint8_t>& record) {
-    isrowid = rowid;
-    if (set_rowid(object, 0, false) == 0) object.known = record;
+static int take_number(op_link record, const key_spec& spec, object_info::taken_number& taken,
+                       op_link error_end, op_link error_codes) {
+    object_info& object = object_at(spec.object);
+    if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
+
+    const op_link field = table_get(record, serial_rec::field);
+    std::uint8_t* const receiver =
+        field_addr(nullptr, field, table_get(record, serial_rec::subscript), spec.object);
+    const int size = element_size(field);
+    taken.offset = static_cast<std::size_t>(rec_offs(object, field) + curr_sub * size);
+    std::uint8_t* const counter = altrec.data() + taken.offset;
+    taken.number.assign(counter, counter + size);
+    std::ranges::copy(taken.number, receiver);
+    join_field(field, spec.object);
+
+    double number = 0;
+    get_val(counter, descriptor(field), number);
+    store_val(next_number(number, descriptor(field), type_letter(field)), descriptor(field), counter);
+    taken.next.assign(counter, counter + size);
+    if (update(object, 0, altrec.data()) != 0)
+        return taken_error("SERIAL (UPDATE)", object, error_end, error_codes);
+    unlock(object);
+    return 0;
+}
+
+// The program has the current record without the next number, which an UPDATE leaves there.
+static void note_taken(object_info& object, object_info::taken_number&& taken) {
+    if (!keep_known(object)) return;
+    std::ranges::copy(taken.next, object.known.data() + taken.offset);
+    std::erase_if(object.taken_numbers, [&](const auto& each) { return each.offset == taken.offset; });
+    object.taken_numbers.push_back(std::move(taken));
 }
 
 int serial(op_link record, op_link error_end, op_link error_codes) {
@@ -45,43 +71,13 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     object_info& object = object_at(spec.object);
     if (spec.values == 0)
         std::memcpy(altrec.data(), object.record(), static_cast<std::size_t>(object.layout.record_size));
-    leave_loop(object);
-    const bool is_ready = need_open(object) == 0;  // a CALL has closed it; other failures are the GET's
-    auto taken = object.taken_numbers;
-    const row_id before = object.rowid;
-    const bool has_record = is_ready && !(object.o_flags & ob_no_current) && keep_known(object);
-    const std::vector<std::uint8_t> known = has_record ? object.known : std::vector<std::uint8_t>();
-    const field_choice* const selected = object.selected;  // an UPDATE stores no fields that were never read
-    const std::int32_t selection = object.selection;
-    if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
-
-    const op_link field = table_get(record, serial_rec::field);
-    std::uint8_t* const receiver =
-        field_addr(nullptr, field, table_get(record, serial_rec::subscript), spec.object);
-    const int size = element_size(field);
-    const auto offset = static_cast<std::size_t>(rec_offs(object, field) + curr_sub * size);
-    std::uint8_t* const counter = altrec.data() + offset;
-    const std::vector<std::uint8_t> given(counter, counter + size);
-    std::ranges::copy(given, receiver);
-    join_field(field, spec.object);
-
-    double number = 0;
-    get_val(counter, descriptor(field), number);
-    store_val(next_number(number, descriptor(field), type_letter(field)), descriptor(field), counter);
-    const std::vector<std::uint8_t> next(counter, counter + size);
-    if (update(object, 0, altrec.data()) != 0)
-        return taken_error("SERIAL (UPDATE)", object, error_end, error_codes);
-    unlock(object);
-    if (has_record && object.rowid != before) {
-        return_to_record(object, before, known);
-        object.selected = selected;
-        object.selection = selection;
-        object.taken_numbers = std::move(taken);
-        return 0;
-    }
-    if (has_record) object.selected = selected;
-    std::erase_if(taken, [&](const auto& each) { return object.rowid != before || each.offset == offset; });
-    taken.push_back({offset, given, next});
-    object.taken_numbers = std::move(taken);
-    return 0;
+    noted_place noted = note_place(object);
+    const bool had_record = (noted.flags & ob_no_current) == 0;
+    const row_id before = noted.rowid;
+    object_info::taken_number taken;
+    const int error = take_number(record, spec, taken, error_end, error_codes);
+    const bool is_own = error == 0 && had_record && object.rowid == before;
+    give_back_place(object, std::move(noted), true);
+    if (is_own) note_taken(object, std::move(taken));
+    return error;
 }
