@@ -22,6 +22,7 @@ static bool save_current(object_info& object) {
 }
 
 bool save_passed(object_info& object) {
+    if (object.o_flags & ob_was_insert) return false;  // the new one was never read
     object.known.resize(object.layout.record_size);
     if (object_io(object, io_op::saved_copy, mode_reached, object.known.data()) != 0) {
         object.known.clear();

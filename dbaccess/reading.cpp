@@ -119,31 +119,34 @@ bool stands_where_record_was(object_info& object) {
     return object_io(object, io_op::saved_copy, mode_reached, scratch_record()) == 0;
 }
 
+// By another key: at the same record. False when it is gone, or another one has got its number.
+static bool stand_on_same(object_info& object) {
+    isrowid = object.rowid;
+    if (rowid_is_null(isrowid) || object_io(object, io_op::read_rowid, 0, scratch_record()) != 0)
+        return false;
+    return same_key(object, 1, object.known.data(), scratch_record());
+}
+
 int pos_index(object_info& object, int index) {
     if (need_open(object) != 0) return -1;
     if (index <= 0 || index == object.o_index) return 0;
-    if (object.o_flags & ob_was_insert) return 0;  // it can't be read on from
     if (object.o_flags & ob_rewritten) leave_loop(object);
+    const bool was_known = !object.known.empty(), has_record = !has_no_record(object) && keep_known(object);
+    const bool was_there = has_record || is_noted_as_gone(object) ||
+                           (object.place == object_info::at_record && save_passed(object));
     object.o_index = static_cast<std::int16_t>(index);
     object.o_flags &= ~ob_rewritten;
-    if (!has_no_record(object)) {
-        if (rowid_is_null(object.rowid) && object_io(object, io_op::get_rowid, 0, scratch_record()) == 0)
-            object.rowid = isrowid;
-        if (!rowid_is_null(object.rowid)) {
-            isrowid = object.rowid;
-            if (object_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
-                object.place = object_info::at_record;
-                begin_way(object, scratch_record(), record_number(isrowid), record_number(isrowid));
-                note_on_way(object);
-                ++object.count.positions;
-                return 0;
-            }
-        }
+    if (!was_there) {
+        pos_file(object, get_first, scratch_record());
+    } else if (has_record && stand_on_same(object)) {
+        object.place = object_info::at_record;
+        if (!was_known) object.known.clear();
+        begin_way(object, scratch_record(), record_number(isrowid), record_number(isrowid));
+        note_on_way(object);
+        ++object.count.positions;
+    } else if (has_record) {
+        object.place = object_info::moved_record;
     }
-    // Where a record is gone, reading goes on from its place by every key.
-    const bool is_known =
-        is_noted_as_gone(object) || (object.place == object_info::at_record && save_passed(object));
-    if (!is_known) pos_file(object, get_first, scratch_record());
     return 0;
 }
 

@@ -649,6 +649,7 @@ class Walk(Model):
         self.inserted = False  # nothing to go on from
         self.index, self.place = 1, (-END,)
         self.saved = None
+        self.is_blurred = False  # behind changes of a record that is gone by now, or beside one that may go
 
     def key(self, number, index, record=None):
         record = record or self.records[number]
@@ -667,14 +668,21 @@ class Walk(Model):
     def stand(self, number, index):
         record = self.records[number]
         self.index, self.place = index, self.key(number, index)
-        self.current, self.last = number, (number, dict(record))
-        self.is_open, self.inserted = True, False
+        self.current, self.last, self.last_born = number, (number, dict(record)), self.born[number]
+        self.is_open, self.inserted, self.is_blurred = True, False, False
         self.fields.update({field: record[field] for field in "kgv"})
 
     def stand_between(self, index, place):
         self.index, self.place = index, place
         self.current = self.last = None
-        self.is_open = self.inserted = False
+        self.is_open = self.inserted = self.is_blurred = False
+
+    def is_there(self):
+        """Another record may have got its number."""
+        record = self.records.get(self.current)
+        if record is None or (self.kind == "MEMORY" and self.born[self.current] != self.last_born):
+            return False
+        return record["k"] == self.last[1]["k"]
 
     def order(self, index):
         return sorted(self.records, key=lambda number: self.key(number, index))
@@ -703,7 +711,9 @@ class Walk(Model):
         self.tell(f"GET t {on}KEY IS {value}{lock}", equal[0] if equal else None)
         if equal:
             return self.stand(equal[0], index)
-        self.stand_between(index, (bound, -END))
+        greater = [number for number in order if self.key(number, index) > (bound,)]
+        is_before_next = index == 3 and greater  # where only a part of the key was given
+        self.stand_between(index, self.key(greater[0], index)[:-1] + (-END,) if is_before_next else (bound, -END))
         self.fields[field] = value
 
     def position(self):
@@ -718,10 +728,12 @@ class Walk(Model):
         self.fields[LEADING[index]] = value
 
     def go_by(self, index):
-        """False where equal keys in memory don't tell the place of a record that is gone."""
+        """False where the handbook doesn't tell the place by another key."""
         if index == self.index or self.inserted:
             return True
-        if self.current in self.records:
+        if self.is_blurred and not self.is_there():
+            return False
+        if self.is_there():
             place = self.key(self.current, index)
         elif self.last:
             number, record = self.last
@@ -736,9 +748,9 @@ class Walk(Model):
     def neighbour(self):
         pick = self.random
         index, forwards = pick.choice([self.index, self.index, pick.randint(1, 3)]), pick.random() < 0.6
-        if not self.go_by(index):
-            return
         group = pick.choice(["", "", "SAME", "DIFFERENT"])
+        if (group == "SAME" and not self.last) or not self.go_by(index):
+            return  # behind the end of a group it fails at once
         field = LEADING[index]
         text = f"GET t {self.on(index)}{'NEXT' if forwards else 'NO-WARNINGS PREVIOUS'} {group} {field * bool(group)}"
         text += pick.choice(["", " LOCK"])
@@ -764,13 +776,13 @@ class Walk(Model):
     def get_current(self):
         if self.inserted or self.current is None:
             return self.tell("GET t CURRENT", None, "112")
-        if self.current in self.records:
+        if self.is_there():
             self.tell("GET t CURRENT", self.current)
             self.stand(self.current, self.index)
 
     def change(self):
         """Of the current record, as long as it is what the program has read."""
-        if not self.is_open or self.records.get(self.current) != self.last[1]:
+        if not self.is_open or not self.is_there() or self.records[self.current] != self.last[1]:
             return
         number, pick = self.current, self.random
         if pick.random() < 0.5 and len(self.records) > 5:
@@ -784,6 +796,7 @@ class Walk(Model):
         self.say(f"SET k = {self.last[1]['k']} SET g = {self.last[1]['g']} SET v = {self.last[1]['v']}")
         self.say(f"SET {field} = {value} UPDATE t NO-WARNINGS")
         self.rewrite(number, field, value)
+        self.is_blurred = True
         self.last = number, dict(self.records[number])
         self.fields.update(self.last[1])
 
@@ -819,6 +832,7 @@ class Walk(Model):
     def come_between(self):
         """What leaves the place as it is."""
         pick = self.random
+        self.is_blurred |= self.last is None
         k = self.records[pick.choice(list(self.records))]["k"]
         form = pick.randrange(7)
         if form == 0:

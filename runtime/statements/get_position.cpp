@@ -189,7 +189,6 @@ static void reposition_object(object_info& object) {
 // `from_log`: the row was shown before and stands in the log already.
 static int get_neighbour(reading& r, int caller, bool& from_log) {
     object_info& object = r.object;
-    if (object.o_flags & ob_was_insert) return io_fail(ISERR_NO_CURRENT);
     if (object.o_flags & ob_all_keys) {
         if (object.scroll) {
             const int logged = get_object_scroll(object, r.to, r.direction() | r.lock());
@@ -248,6 +247,7 @@ static int get_record(reading& r, int caller) {
     const bool beside = r.spec.has(index_spec::next | index_spec::prev);
     const bool keyed = !at_end && !beside && !r.spec.has(index_spec::current);
     bool restart = at_end, from_log = false;
+    if (beside && (object.o_flags & ob_was_insert)) return io_fail(ISERR_NO_CURRENT);
     if (r.spec.index != 0 && r.spec.index != object.o_index) {
         restart = true;
         if (choose_index(r, keyed || at_end) != 0) return -1;
