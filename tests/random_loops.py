@@ -767,11 +767,12 @@ class Walk(Model):
             self.tell(text, ahead[skipped])
             return self.stand(ahead[skipped], index)
         self.tell(text, None)
-        place = self.key(ahead[skipped - 1], index) if skipped else self.place
-        if skipped < len(ahead):  # the next group
-            place = self.key(ahead[0], index)
-            return self.stand_between(index, place[:-1] + ((-END if forwards else END),))
-        self.stand_between(index, place[:-1] + (place[-1] + (0.5 if forwards else -0.5),))
+        behind = END if forwards else -END
+        if skipped == 0 and ahead:  # the next group
+            return self.stand_between(index, self.key(ahead[0], index)[:-1] + (-behind,))
+        if skipped:  # the last group
+            return self.stand_between(index, self.key(ahead[0], index)[:1] + (behind,))
+        self.stand_between(index, self.place[:-1] + (self.place[-1] + (0.5 if forwards else -0.5),))
 
     def get_current(self):
         if self.inserted or self.current is None:
@@ -808,7 +809,7 @@ class Walk(Model):
 
     def add(self):
         record = dict(k=self.random.randint(1, 40), g=self.random.randint(1, 4), v=self.random.randint(1, 4))
-        if self.find(record["k"]) is not None:
+        if self.find(record["k"]) is not None or (self.is_blurred and not self.last):
             return
         name = self.random.choice("tss") if self.lines else "t"
         prefix = "s." * (name == "s")
@@ -820,6 +821,8 @@ class Walk(Model):
                 self.current, self.last, self.inserted, self.is_open = None, None, True, False
 
     def change_elsewhere(self):
+        if self.is_blurred and not self.last:
+            return
         number = self.random.choice(list(self.records))
         self.say(f"GET s KEY IS {self.records[number]['k']} LOCK")
         if self.random.random() < 0.5 and len(self.records) > 5:

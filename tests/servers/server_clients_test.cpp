@@ -169,6 +169,8 @@ TEST_F(server_clients, run_the_language_programs) {
     if (status == unreachable) GTEST_SKIP() << "other users can't read the sources";
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(std::filesystem::exists(data / "cust.idx"));
+    constexpr const char* random = "ZORSERVER=localhost exec " random_programs " 2";
+    EXPECT_EQ(client_status(start_client([] { return execl("/bin/sh", "sh", "-c", random, nullptr); })), 0);
     constexpr const char* failing = "$TALVEN/bin/zorspl -b no_program | grep -q '^CURRENT.*: localhost:/'";
     EXPECT_EQ(client_status(start_client([] { return execl("/bin/sh", "sh", "-c", failing, nullptr); })), 0);
 }
