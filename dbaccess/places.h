@@ -2,17 +2,15 @@
 //
 // A place belongs to the key by which the program reads. It is that of the record read last, or a gap.
 //
-// 1. A GET moves it to the record that it reads. POSITION, and a GET that finds nothing, move it into the gap
-// where
-//    that record would stand, or beyond the end that was met.
-// 2. A record that is deleted or gets another key leaves the place where it was. The program's own GET
-// CURRENT goes to
-//    its new one.
+// 1. A GET moves it to the record that it reads. POSITION, and a GET that finds nothing, move it into the
+//    gap where that record would stand, or beyond the end that was met.
+// 2. A record that is deleted or gets another key leaves the place where it was. Behind the program's own
+//    UPDATE, a GET CURRENT goes to the new one.
 // 3. By another key, reading goes on from the same record, be it gone; from a gap, at the start of the file.
 // 4. Behind an INSERT an indexed file has no place. One in memory, or without keys, stands on the new record.
 // 5. Nothing else moves it. What must use the file in between, be it a SELECT, a SERIAL or the header of a
-// page, notes
-//    the place and gives it back; so does a file that is closed for a CALL or for want of descriptors.
+//    page, notes the place and gives it back; so does a file that is closed for a CALL or for want of
+//    descriptors. EXTRACT leaves it at the record that it has read last.
 //
 // As a rule the open file itself stands there. Where it doesn't, `rowid`, `known`, `place` and `last_sought`
 // of the object tell the place, and the file goes there before it is used: see object_info.

@@ -287,6 +287,8 @@ int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std
     if ((object.state == 'I' || object.state == 'M') && (object.o_flags & ob_rewritten)) {
         leave_loop(object);
         isrowid = object.rowid;
+        // In memory another record may have got the number, and only the handle knows.
+        if (object.state == 'M' && object_io(object, io_op::get_rowid, 0, scratch_record()) != 0) return -1;
         if (object_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return -1;
     }
     const io_mode lock = options & get_lock ? mode_lock : 0;

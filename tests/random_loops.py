@@ -772,12 +772,14 @@ class Walk(Model):
             return self.stand_between(index, self.key(ahead[0], index)[:-1] + (-behind,))
         if skipped:  # the last group
             return self.stand_between(index, self.key(ahead[0], index)[:1] + (behind,))
-        self.stand_between(index, self.place[:-1] + (self.place[-1] + (0.5 if forwards else -0.5),))
+        beside = (0.5 if forwards else -0.5) if self.last else 0
+        self.stand_between(index, self.place[:-1] + (self.place[-1] + beside,))
 
     def get_current(self):
         if self.inserted or self.current is None:
             return self.tell("GET t CURRENT", None, "112")
-        if self.is_there():
+        is_moved = self.is_there() and self.place != self.key(self.current, self.index)
+        if self.is_there() and (self.is_blurred or not is_moved):  # somebody else's change leaves the place
             self.tell("GET t CURRENT", self.current)
             self.stand(self.current, self.index)
 
