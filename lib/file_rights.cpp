@@ -118,6 +118,7 @@ mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     given.st_uid = geteuid();
     given.st_gid = group_of_new_file(copy);
     if (!folder) {  // it is on a server: what the source's group may read is open to the one there
+        if (!may_let_others(status, S_IROTH)) return 0600;  // such as a group of the user's own
         given.list.clear();
         given.st_gid = status.st_gid;
     }

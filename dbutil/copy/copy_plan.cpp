@@ -134,8 +134,9 @@ std::vector<std::uint8_t> empty_record(const object_layout& layout) {
 // calculating has left there.
 static double noise_of(const object_field& field, double value) {
     const bool is_short = field.desc & fd_float && field.size < 5;
-    if (field.desc & (fd_float | fd_packed)) return std::fabs(value) * (is_short ? 1e-6 : 1e-12);
-    return 0.5 / power10(decimals(field.desc));
+    if (is_short) return std::fabs(value) * 1e-6;
+    const double shown = 0.5 / power10(decimals(field.desc));
+    return field.desc & (fd_float | fd_packed) ? std::min(std::fabs(value) * 1e-12, shown) : shown;
 }
 
 // Whether a stored number is the one that it was made of.

@@ -14,10 +14,12 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/isam/isam.h"
 #include "dbaccess/log/other_folders.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/server/file_server.h"
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -329,10 +331,12 @@ static void serve_rewrite(server_file& file, const request& from, reply& to) {
 // Clients make files of records that are as private as these. So for others a file is as open as the way to
 // it, and a group that has nobody else is none.
 static void narrow_mode(const server_file& file, io_file_status& status) {
-    const std::filesystem::path path =
-        std::filesystem::absolute(file.driver == io_cisam ? file.name + ".dat" : file.name);
+    const int records = file.driver == io_cisam ? isfiles(file.handle)[0] : file.handle;
+    std::error_code error;  // its name can be a link, or without the ".dat" that it has
+    const std::filesystem::path path = std::filesystem::canonical(system_name(records), error);
     file_rights rights;
-    const bool is_reached = is_reached_by_others(path.parent_path()) && read_rights(path, rights);
+    const bool is_reached =
+        !error && is_reached_by_others(path.parent_path()) && read_rights(records, rights);
     if (!is_reached || !may_let_others(rights, S_IROTH)) status.mode &= ~044;
     if (!is_reached || !may_let_others(rights, S_IWOTH)) status.mode &= ~022;
 }

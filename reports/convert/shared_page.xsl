@@ -137,7 +137,7 @@
     <xsl:when test="$known = 'src'">
       <xsl:if test="$is-fixed and (starts-with(., $images) and not(contains(., '..') or
                     contains(., '%') or contains(., '\') or contains(substring-after(., $images), '//')) or not(starts-with(normalize-space(.), '/') or
-                    contains(., ':') or contains(., '\')))"><xsl:copy/></xsl:if>
+                    contains(., ':') or contains(., '\') or contains(., '//')))"><xsl:copy/></xsl:if>
     </xsl:when>
     <xsl:when test="contains($attributes, concat(' ', $known, ' '))">
       <xsl:apply-templates select="." mode="formula"/>

@@ -35,11 +35,13 @@ static bool start_editor(const std::string& path) {
 }
 
 // The editor gets a copy in the private folder: it would write through whatever a colleague has put in the
-// file's place meanwhile.
+// file's place meanwhile. Always a new one: a text that couldn't be saved stays there.
 void run_editor(const std::string& path) {
-    const std::string folder = private_tmp_dir(), copy = folder + '/' + std::string(base_name(path));
+    std::string copy;
     const auto text = file_contents(path);
-    if (folder.empty() || (!text && errno != ENOENT) || !replace_file(copy, text.value_or(""), 0600))
+    if ((!text && errno != ENOENT) ||
+        get_tmp_name_ext(copy, {}, '-' + std::string(base_name(path)), false) != 0 ||
+        !replace_file(copy, text.value_or(""), 0600))
         return message("%s '%s' (errno=%d)", text_of(builder_text::cannot_edit), path.c_str(), errno);
     if (start_editor(copy)) {
         const auto edited = file_contents(copy);
