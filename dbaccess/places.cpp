@@ -216,7 +216,9 @@ void give_back_place(object_info& object, noted_place&& noted, bool stays_curren
     if (noted.way) object.way = std::move(*noted.way);
 }
 
-side_trip::side_trip(object_info& taken) : object(taken), file(vername(taken)), noted(note_place(taken)) {
+side_trip::side_trip(object_info& taken) : object(taken), file(vername(taken)) {
+    const scoped_value<int> kept_iserrno(iserrno);  // the program's FILE-STATUS
+    noted = note_place(object);
     if (object.loop) begin_loop(object, within);
 }
 
@@ -226,6 +228,7 @@ side_trip::~side_trip() {
 }
 
 void side_trip::go_back() {
+    const scoped_value<int> kept_iserrno(iserrno);
     end_loop(object, within);
     if (vername(object) != file) return;  // that of another file says nothing
     const bool has_left = object.rowid != noted->rowid || has_no_record(object);

@@ -144,8 +144,10 @@ int pos_index(object_info& object, int index) {
         begin_way(object, scratch_record(), record_number(isrowid), record_number(isrowid));
         note_on_way(object);
         ++object.count.positions;
-    } else if (has_record) {
-        object.place = object_info::moved_record;
+    } else {
+        if (has_record) object.place = object_info::moved_record;
+        const std::uint32_t gone = record_number(object.rowid);
+        begin_way(object, object.known.data(), gone, gone);
     }
     return 0;
 }
@@ -218,7 +220,7 @@ static int step(object_info& object, bool forwards, io_mode lock, const read_tar
         const auto beside = forwards ? object_info::before_record : object_info::behind_record;
         if (place == object_info::moved_record || place == object_info::passed_record)
             stand_at_gone(object, forwards);
-        else if (place == beside)
+        else if (place == beside && !object.keys.empty())  // others stand there already
             object_io(object, io_op::read, forwards ? mode_previous : mode_next, scratch_record());
         errno = iserrno = 0;
     }

@@ -1,6 +1,5 @@
 // Selects whose indexes don't deliver the order, or bring rows twice, read all their rows once into a sort
 // file. When groups are to be formed, their rows are sorted into a file of their own first.
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -136,23 +135,12 @@ int sel_build_sort(sel_state& select, bool quiet) {
 }
 
 // Records may have changed since they were sorted: where rows stand for records, these have the last word.
-// A running total takes what the loop has left in the program's fields, which it hadn't when rows were
-// sorted.
-static bool follows_loop(const sel_state& select) {
-    return !select.has(sel_of_screen | sel_grouped | sel_union | sel_distinct) && !select.computed.empty() &&
-           std::ranges::any_of(select.items,
-                               [](const sel_item& item) { return item.has(sel_item_rec::host_field); });
-}
-
 int sort_fetch(sel_state& select, bool forwards) {
     for (;;) {
         sel_hooks.serve_signals();
         const int result = select.sorted.read(forwards, select.row);
         select.sort_rowid = isrowid;
-        if (!select.has(sel_rowid_mode)) {
-            if (result == 0 && follows_loop(select)) compute_columns(select, false);
-            return result;
-        }
+        if (!select.has(sel_rowid_mode)) return result;
         if (result != 0) {
             const int error = iserrno == ISERR_NOT_FOUND ? ISERR_END : iserrno;
             release_previous_lock(*first_object(select).info);

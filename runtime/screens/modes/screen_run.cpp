@@ -100,13 +100,15 @@ static int given_key_parts(const object_info& object) {
 
 // Who only looks can be shown the next record where none has the key in the fields. A mode that works on a
 // record takes none but that which the caller has named. Only a correction also starts at the first one with
-// the parts of the key that are given: the user sees it before he changes anything.
-static void go_to_named_record(op_link routine, int mode_flags) {
+// the parts of the key that are given: the user sees it before he changes anything. The second page of a
+// record that names none has none.
+static void go_to_named_record(op_link routine, int mode_flags, int call_flags) {
     const object_info* const object = primary_object(routine);
     const bool has_one = object && !has_no_record(*object);
     if (sel_find(scr->selection, false, has_one, true) == 0 || !object || !(mode_flags & mode_rec::correct))
         return;
     const int given = given_key_parts(*object);
+    if (given == 0 && (call_flags & do_flags::same)) return;
     if (given < std::ssize(scr->selection->order)) sel_find_leading(scr->selection, given, true);
 }
 
@@ -147,7 +149,7 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
     const std::optional<int> first_mode = first_mode_flags(call_flags, initial_mode);
     const bool needs_named_record = starts_at_key(routine) && first_mode && works_on_record(*first_mode);
     if (needs_named_record)
-        go_to_named_record(routine, *first_mode);
+        go_to_named_record(routine, *first_mode, call_flags);
     else if (starts_at_key(routine) && !first_mode)
         return_to_key_values();
     if (initial_mode != 0) {
