@@ -129,32 +129,6 @@ void sel_mv_fields(sel_state* select) {
     for (const sel_move& move : select->moves) put_read(move.to, select->row + move.place, move.length);
 }
 
-// A column that adds to its own value does so once for each row.
-static bool adds_to_itself(const sel_state& select, const sel_item& column) {
-    return std::ranges::any_of(select.items, [&](const sel_item& item) {
-        return item.has(item_flag::host_field) && item.field.field == column.field.field;
-    });
-}
-
-void sel_compute_columns(sel_state* select) {
-    if (select->computed.empty() || !select->has(sel_rowid_mode) || select->row != select->joined_row.data())
-        return;
-    const scoped_value current(curr_sh, select);
-    const std::vector<std::uint8_t> row = select->joined_row;
-    const sel_object& object = first_object(*select);
-    for (const sel_copy& copy : object.copies)
-        std::memcpy(select->row + copy.to, object.info->record() + copy.from, copy.length);
-    compute_columns(*select, false);
-    for (sel_item* const item : select->computed) {
-        item->is_by_zero = false;
-        if (!is_result_column(*item) || adds_to_itself(*select, *item)) continue;
-        std::vector<std::uint8_t*> places;
-        sel_hooks.field_places(item->field.field, object_link(*item), places);
-        for (std::uint8_t* const to : places) std::memcpy(to, select->row + item->place, item->field.size);
-    }
-    std::ranges::copy(row, select->row);
-}
-
 row_fields sel_row_fields(const sel_state* select) {
     row_fields row;
     const auto add = [&](const object_field& field, std::uint32_t object, int size) {

@@ -105,9 +105,6 @@ int sel_fetch(sel_state* select, sel_direction direction);
 void sel_hold_row(sel_state* select);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
 row_fields sel_row_fields(const sel_state* select);
-// While a record is entered or corrected: computes the columns of what the program has now, which is no row
-// yet.
-void sel_compute_columns(sel_state* select);
 // Whether `value` differs from the item's in the row.
 bool sel_cmp_field(sel_state* select, std::uint32_t item, const std::uint8_t* value);
 

@@ -231,24 +231,6 @@ TEST(shown_records, are_as_they_are_stored_behind_every_step) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town30    5\n");
 }
 
-TEST(shown_records, have_computed_columns_of_their_own_while_they_are_entered) {
-    for (const std::string clauses : {"", "FORM-ENTRY ", "REVIEW OCCURS 3 REVIEW-FROM-START "}) {
-        SCOPED_TRACE(clauses);
-        const customers shop(
-            1, "FIELD twice PIC 9999 SCREEN main SELECT *, twice = credit * 2 FROM cust ORDER BY code " +
-                   clauses + R"(ALLOW search entry-once correct DETAIL
-                ACCEPT code @ 4,10  ACCEPT credit @ 4,20  DISPLAY concat("twice ", str(twice), ".") @ 4,30
-                CONFIRM END-CONFIRM
-            END-SCREEN)");
-        terminal user = shop.start();
-        press(user, "", "twice 10.");
-        press(user, "e15\r7\r", "Confirm");
-        EXPECT_NE(user.find("twice 14.").row, -1) << user.screen();
-        press(user, "y\rc\r8\r", "Confirm");
-        EXPECT_NE(user.find("twice 16.").row, -1) << user.screen();
-    }
-}
-
 TEST(shown_records, are_next_behind_a_removed_one_whatever_the_steps_between_look_at) {
     const std::string look = " SAVE cust GET cust KEY IS 50 RESTORE cust ";
     const customers shop(6,

@@ -97,11 +97,6 @@ static bool is_record_out_of_sight(op_link routine) {
     return has_fields;
 }
 
-// They belong to the record that is being entered, not to the one that was shown before.
-static void renew_computed_columns(const mode_step& step) {
-    if (step.kind() != 0 && step.object && scr->selection) sel_compute_columns(scr->selection);
-}
-
 static bool prepare(mode_step& step) {
     scr->flags &= ~frame_stored;
     if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
@@ -116,7 +111,6 @@ static bool prepare(mode_step& step) {
     if (only_enters(step.flags)) {
         if (step.object && (step.flags & mode_rec::process)) init_ob_rec(step.routine, *step.object);
         if (is_form(step.routine)) preset_form_defaults(step.routine, step.progress);
-        renew_computed_columns(step);
     }
     if (step.takes_record()) {
         if (!take_record(step.routine, step.flags)) return false;
@@ -174,7 +168,6 @@ static walk_stop start_on_ok(mode_step& step, walk_stop stop) {
 
 static walk_stop run_detail(const mode_step& step, op_link from) {
     const scoped_value drawing(di_drawing_for, step.drawing);
-    renew_computed_columns(step);
     return proc_behind(scr->field, from);
 }
 
