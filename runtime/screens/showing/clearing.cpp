@@ -172,8 +172,8 @@ void ref(op_link routine, bool with_review) {
         if (has_review(routine)) clr_rev(routine, 0, review_occurs(routine) - 1);
         scr->flags |= frame_review_line;
         // Behind a removal the fields still hold the record.
-        const bool is_gone = scr->selection && !has_review(routine) && !only_enters(scr->mode_flags()) &&
-                             !has_current_row(routine);
+        const bool is_gone = scr->selection && !has_review(routine) && (scr->flags & frame_stored) &&
+                             !only_enters(scr->mode_flags()) && !has_current_row(routine);
         is_gone ? clr_data(routine, 1) : void(show_detail(routine));
     }
     if (is_kind(routine, screen_rec::screen)) show_modes(routine);  // a procedure's own aren't offered
