@@ -37,7 +37,7 @@ assignment assignment_of(op_link value, operand target) {
     set.value = translate_chain(value);
     if (is_field_like(value, target))
         set.value_is = assignment::copy;
-    else if (set.value.ends_in_hand && target.type != column_type::boolean)
+    else if (set.value.ends_in_hand)
         set.value_is = assignment::number;
     else if (set.value.steps.size() == 1 && set.value.steps.front().what == action::push_text)
         set.value_is = assignment::one_text;

@@ -36,7 +36,7 @@ inline void join_element(const assignment& set, std::int16_t element) {
         if (set.value_is == assignment::one_text)
             push_text(set.value.steps.front().with);
         else
-            calculate_onto_stack(set.value);
+            calculate(set.value);
         store(to, set.target.desc, set.target.type);
     }
 }

@@ -42,7 +42,6 @@ void pushlit(const void* value, field_desc desc) {
 void store(std::uint8_t* field, field_desc desc, column_type type) {
     if (sp != 0 || is_numeric(desc) != is_numeric(st_desc[0])) operror();
     sp = -1;
-    if (type == column_type::boolean) return store_val(stack[0].number != 0, desc, field);
     if (is_numeric(desc)) return store_val(stack[0].number, desc, field);
 
     // Strings are filled with NUL bytes, other texts with blanks, and the padding at the end of the value

@@ -189,8 +189,14 @@ class clerk_model {
             brought.insert(*current);
             return;
         }
+        if (was_insert) return;  // there is no place
+        if (current) {           // the record is gone: from where it was
+            at = on;
+            at_key = known.key(index);
+            at_number = *current;
+            return begin_way(at_key, *current, *current);
+        }
         at = start;
-        was_insert = false;
         begin_way({});
     }
 
