@@ -1,6 +1,5 @@
 // Finds the entry of a customisation that belongs to an item of a screen, and the fields that entries name.
 #include <algorithm>
-#include <optional>
 #include <ranges>
 
 #include "lib/scoped_value.h"
@@ -60,10 +59,10 @@ std::string override_field_name(op_link field, op_link subscript) {
     return text_format("%s[%g]", name.c_str(), get_dexpr(subscript | numeric_is_chain));
 }
 
-static std::optional<std::string> constant_text(op_link value_chain, std::size_t longest_text) {
+static std::string constant_text(op_link value_chain, std::size_t longest_text) {
     proc(value_chain);
     sp = -1;
-    if (is_numeric(st_desc[0])) return std::nullopt;
+    if (is_numeric(st_desc[0])) return {};
     const std::string_view text = stack_text(0).substr(0, longest_text);
     return std::string(text.substr(0, text.find('\0')));
 }
@@ -71,9 +70,10 @@ static std::optional<std::string> constant_text(op_link value_chain, std::size_t
 // Entries name the text of the source, whatever language its user reads. One that names a translation counts
 // where none names the source's.
 static std::string entry_text(const scr_cust* screen, op_link value_chain, std::size_t longest_text) {
-    const std::string shown = constant_text(value_chain, longest_text).value_or("");
+    const std::string shown = constant_text(value_chain, longest_text);
+    if (!prg->language) return shown;
     const scoped_value untranslated(prg->language, nullptr);
-    const std::string text = constant_text(value_chain, longest_text).value_or("");
+    const std::string text = constant_text(value_chain, longest_text);
     const bool is_named = !screen || std::ranges::count(screen->entries, text, &cust_entry::orig_text) > 0;
     return is_named ? text : shown;
 }
