@@ -157,7 +157,14 @@ bool record_writer::may_change() const {
 }
 
 bool record_writer::open_to_add() {
-    return !may_change() ? fail(ISERR_FILE_LOCKED) : open_in_place(mode_tolerant);
+    if (!may_change()) return fail(ISERR_FILE_LOCKED);
+    if (!open_in_place(mode_tolerant)) return false;
+    if (const off_t size = in_place ? lseek(in_place.get(), 0, SEEK_END) : 0; size > 0) {
+        const file_descriptor lines(open_rightly_named(target.path(), O_RDONLY));
+        char last = '\n';  // other programs may leave the last line without its end
+        if (pread(lines.get(), &last, 1, size - 1) == 1 && last != '\n') block = "\r\n";
+    }
+    return true;
 }
 
 // A new version has the records of the old one, and its rights: under the new name a colleague may have put

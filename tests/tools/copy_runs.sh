@@ -225,6 +225,9 @@ check 'lines without quotes' "$status $(said)" "1 2: no field for 'x'|3 is empty
 run zorcopy -b bills - piped.txt
 says 'the separator in a text' 1 'WARNING: Data could be lost' "'remark'" ' id = 3'
 check 'its record stays' "$(tail -1 piped.txt)" $'3|a b"|0.00|0.00|31-DEC-1949|\r'
+printf last > unended.txt
+run zorcopy -bm bills - unended.txt
+check 'a last line without its end gets one first' "$(head -1 unended.txt)" $'last\r'
 run zorcopy -br bills journal
 run zorcopy -b bills journal
 says 'a file that is there' 2 'remains unchanged.'
