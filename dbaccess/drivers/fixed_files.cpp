@@ -7,19 +7,24 @@
 // 3. Others can change records at any time. A record from a block is as good as one read now while nobody can
 //    have told the program of a change: since the block was read it has asked for nothing but the records
 //    before, and no message from another process could have come.
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <map>
+#include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/drivers/read_ahead.h"
+#include "lib/file_rights.h"
 
 // Where the next read would begin, aligned down to a record.
 static std::int64_t current_start(const io_call& call) {
@@ -57,6 +62,32 @@ static std::int64_t wanted_record(const io_call& call) {
     if (call.mode & mode_first) return 0;
     if (call.mode & mode_last) return end_of_records(call) - call.length;
     return current_start(call);
+}
+
+// The system knows a process, not its objects: when one of these unlocks its records or is closed, what others
+// have locked in the same file is free, too. So they lock it again.
+static std::map<int, std::set<std::pair<std::int64_t, int>>> locked_records;  // places and lengths, by handle
+
+static bool is_one_file(int one, int other) {
+    struct stat a, b;
+    return fstat(one, &a) == 0 && fstat(other, &b) == 0 && is_same_file(a, b);
+}
+
+template <typename Free>
+static void free_locks(int handle, Free free) {
+    locked_records.erase(handle);
+    std::vector<int> others;
+    for (const auto& [other, records] : locked_records)
+        if (is_one_file(handle, other)) others.push_back(other);
+    free();
+    for (const int other : others)
+        for (const auto& [at, length] : locked_records[other])
+            io_lock(other, at, length, SEEK_SET, io_locking::try_once);
+}
+
+static int fixed_release(const io_call& call) {
+    free_locks(call.handle, [&] { io_lock(call.handle, 0, 0, SEEK_SET, io_locking::unlock); });
+    return 0;
 }
 
 // Some programs end their files as if they were texts.
@@ -97,6 +128,7 @@ static int fixed_read(const io_call& call) {
     }
     if (count == call.length) {
         std::memcpy(call.record, record.data(), record.size());
+        if (locked) locked_records[call.handle].emplace(at, call.length);
         iserrno = 0;
         return stand_behind(call, end);
     }
@@ -172,11 +204,6 @@ static int append_locked(const io_call& call) {
     return 0;
 }
 
-static int fixed_release(const io_call& call) {
-    io_lock(call.handle, 0, 0, SEEK_SET, io_locking::unlock);
-    return 0;
-}
-
 static int fixed_rewrite(const io_call& call) {
     const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR), at = end - call.length;
     if (at < 0) return io_fail(ISERR_NO_CURRENT);
@@ -207,7 +234,7 @@ static int fixed_local(const io_call& call) {
     stop_reading_ahead(call.handle);
     switch (call.op) {
         case io_op::open: return logged_file_open(call);
-        case io_op::close: close(call.handle); return 0;
+        case io_op::close: free_locks(call.handle, [&] { close(call.handle); }); return 0;
         case io_op::position: return fixed_position(call);
         case io_op::read: return fixed_read(call);
         case io_op::rewrite: return fixed_rewrite(call);

@@ -372,8 +372,10 @@ TEST_F(plain_files, a_line_of_terabytes_is_refused) {
 TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
     fill("one two ");
     other_process other([&](other_process& me) {
-        const int handle = open(io_fix);
+        const int handle = open(io_fix), own = open(io_fix), closed = open(io_fix);
         EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "one ");
+        io_fix({.op = io_op::release, .handle = own, .length = 4});
+        io_fix({.op = io_op::close, .handle = closed, .length = 4});
         me.turn();
         io_fix({.op = io_op::release, .handle = handle, .length = 4});
         me.turn();
