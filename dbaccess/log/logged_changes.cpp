@@ -66,6 +66,7 @@ static std::uint8_t* add_numbered(tr_records& to, tr_rec_type type, int handle, 
     std::uint8_t* record = to.add(type, tr_image_record::image, image);
     put(record, tr_image_record::handle, handle);
     put(record, tr_image_record::number, static_cast<std::uint32_t>(number));
+    put(record, tr_rec_head::place_high, static_cast<std::uint8_t>(number >> 32));
     return record;
 }
 

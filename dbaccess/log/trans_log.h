@@ -28,6 +28,7 @@ struct tr_rec_head {
     static constexpr be16_at uid{6};
     static constexpr be32_at time{8};
     static constexpr byte_at by_recovery{12};  // 1 in an RW or CP that is not the writer's own; see below
+    static constexpr byte_at place_high{12};   // in changes of files without numbers: of 40 bits
     static constexpr be16_at pid_high{13};
     static constexpr byte_at previous_high{
         15};  // offset of the transaction's record before this one, 40 bits
@@ -73,7 +74,7 @@ struct tr_part {  // start, length and type of a key part
 };
 struct tr_image_record {
     static constexpr be16_at handle{22};
-    static constexpr be32_at number{24};  // of the record; its offset in files without numbers
+    static constexpr be32_at number{24};  // of the record; its place in files without numbers
     static constexpr int image = 28;
 };
 struct tr_update_record {  // before and after image, or one of them

@@ -30,6 +30,10 @@ struct log_record {
     // Each of these only for the types that have it.
     int handle() const { return get(head(), tr_file_record::handle); }
     std::int32_t number() const { return static_cast<std::int32_t>(get(head(), tr_image_record::number)); }
+    std::int64_t place_in_file() const {
+        return std::int64_t{get(head(), tr_rec_head::place_high)} << 32 |
+               get(head(), tr_image_record::number);
+    }
     const_bytes before() const;  // the record before and after a change; empty where there was or is none
     const_bytes after() const;
     std::string_view path() const;

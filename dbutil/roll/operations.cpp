@@ -77,8 +77,7 @@ static int write_bytes(const log_record& record, const session_file& open) {
     std::string data(record.after().begin(), record.after().end());
     if (is_line) data += '\n';
     const int file = open.file->descriptor;
-    const off_t place = is_line ? lseek(file, 0, SEEK_END)
-                                : lseek(file, get(record.head(), tr_image_record::number), SEEK_SET);
+    const off_t place = is_line ? lseek(file, 0, SEEK_END) : lseek(file, record.place_in_file(), SEEK_SET);
     if (place >= 0 && write_all(file, data)) return 0;
     const int error = errno;
     if (is_line && place >= 0 && ftruncate(file, place) != 0) return errno;  // another try writes all of it

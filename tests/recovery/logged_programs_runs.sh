@@ -79,3 +79,16 @@ cmp ../data/lines lines
 
 # Its answers may come from a pipe.
 yes | TERM=vt100 timeout 60 zorroll -b > "$work/output"
+
+# Records of a long file come back behind the others.
+cat > "$work/programs/long.spl" <<'end'
+FIELD words PIC X(16)
+OBJECT journal TYPE SEQUENTIAL FILE "journal" RECORD words END-RECORD
+PROCEDURE main
+  SET words = "behind 4 GiB" INSERT journal
+END-PROCEDURE
+end
+truncate -s 4G ../data/journal journal
+(cd "$work/programs" && zorcmp -ln long && cd ../data && zorspl -b ../programs/long)
+zorroll -Fsd "$(cd ../data && pwd -P)"
+[ "$(tail -c +4294967297 journal)" = "behind 4 GiB    " ]
