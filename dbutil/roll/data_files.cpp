@@ -37,11 +37,12 @@ static bool is_device(const std::string& path) {
 
 // Programs reach a file also through links to its folder, or to itself.
 static roll_file* first_name_of(roll_file& file) {
-    static std::map<std::string, roll_file*> first_names;
-    if (file.kind != file_kind::indexed || file.state == file_state::ignored) return &file;
+    static std::map<std::pair<std::string, file_kind>, roll_file*> first_names;
+    if (file.state == file_state::ignored) return &file;
     std::error_code error;
-    const std::string place = std::filesystem::weakly_canonical(file.path + ".dat", error);
-    return error ? &file : first_names.try_emplace(place, &file).first->second;
+    const std::string name = file.path + (file.kind == file_kind::indexed ? ".dat" : "");
+    const std::string place = std::filesystem::weakly_canonical(name, error);
+    return error ? &file : first_names.try_emplace({place, file.kind}, &file).first->second;
 }
 
 roll_file& add_fl(std::string_view name, file_kind kind) {
@@ -83,6 +84,11 @@ void close_data_file(roll_file& file) {
     if (file.descriptor < 0) return;
     (file.kind == file_kind::indexed ? isclose : close)(std::exchange(file.descriptor, -1));
     std::erase(open_files, &file);
+}
+
+void close_all_names(const roll_file& file) {
+    for (roll_file* open : std::vector(open_files))
+        if (open->first_name == file.first_name) close_data_file(*open);
 }
 
 // Plain files go first: they are quickly opened again.

@@ -30,13 +30,12 @@ struct roll_file {
     int descriptor = -1;  // a handle of the kit for an indexed file
     std::size_t record_length = 0;
     std::uint64_t last_use = 0;
-    std::uint64_t replaced_at = 0;  // where the log last tells that it was built or erased
     std::array<long, record_operations> counts{};
     long errors = 0;
     unsigned missing_from = 0;  // the process whose unlogged changes were reported last: it marks each open
 
     // These stand with the first name only.
-    //
+    std::uint64_t replaced_at = 0;  // where the log last tells that it was built or erased
     // Behind all that transactions have changed which wait for an operator: what returns under another number
     // leaves them theirs.
     std::int32_t unkept_number = 0;
@@ -56,6 +55,7 @@ bool open_data_file(roll_file& file);
 // False when only an operator can decide on it: it is reported then, and never opened.
 bool may_change_unwatched(roll_file& file);
 void close_data_file(roll_file& file);
+void close_all_names(const roll_file& file);  // before another file takes its place
 // Frees a descriptor, but none of the file last asked for. Ends the run when that can't be done.
 void close_a_data_file();
 void close_data_files();  // at the end of a log, whose offsets and numbers mean nothing to the next one

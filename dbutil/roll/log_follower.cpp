@@ -95,7 +95,7 @@ void log_follower::follow_change(const log_record& record, session& writer, file
 
 void log_follower::follow_name(const log_record& record, file_kind kind, bool builds) {
     roll_file& file = add_fl(record.path(), kind);
-    file.replaced_at = record.offset;
+    file.first_name->replaced_at = record.offset;
     if (redo) builds ? rf_build(record, file) : rem_file(file);
 }
 
@@ -145,6 +145,6 @@ void log_follower::restart() {
     reader.restart();
     forget_transactions();
     for (auto& [id, writer] : sessions)
-        for (auto& [handle, open] : writer.files) open.file->replaced_at = 0;
+        for (auto& [handle, open] : writer.files) open.file->first_name->replaced_at = 0;
     records = 0;
 }

@@ -147,7 +147,7 @@ static int erase_once(const roll_file& file) {
 }
 
 static int erase_data_file(roll_file& file) {
-    close_data_file(file);
+    close_all_names(file);
     tr_free_recnos(file);
     return with_descriptors([&] { return erase_once(file); });
 }
@@ -194,7 +194,7 @@ void rf_build(const log_record& record, roll_file& file) {
     if (file.state == file_state::ignored || !check_db(file.path)) return;
     count_attempt(file, op_create);
     const narrower_mask mask(record.mode());
-    close_data_file(file);
+    close_all_names(file);
     tr_free_recnos(file);
     int error = is_more_open(file, record.mode()) ? erase_data_file(file) : 0;
     if (error == 0) error = with_room([&] { return build_once(record, file); });

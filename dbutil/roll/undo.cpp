@@ -25,7 +25,7 @@ void walk_back(shared_log& log, const transaction& open, const change_visitor& v
         if (!can_be_undone || closed.contains(record.handle())) continue;
         const auto known = open.files.find(record.handle());
         roll_file* file = known == open.files.end() ? nullptr : known->second;
-        if (!file || file->replaced_at <= record.offset) visit(record, file);
+        if (!file || file->first_name->replaced_at <= record.offset) visit(record, file);
     }
 }
 

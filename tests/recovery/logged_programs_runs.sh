@@ -80,6 +80,28 @@ cmp ../data/lines lines
 # Its answers may come from a pipe.
 yes | TERM=vt100 timeout 60 zorroll -b > "$work/output"
 
+# Who empties or removes a file may know it by another name than who adds to it before and behind that.
+cat > "$work/programs/names.spl" <<'end'
+FIELD k PIC 9
+OBJECT one TYPE INDEXED FILE "names" RECORD k END-RECORD KEY IS k UNIQUE
+OBJECT other TYPE INDEXED FILE "here/names" RECORD k END-RECORD KEY IS k UNIQUE
+OBJECT notes TYPE TEXT FILE "list" RECORD k END-RECORD
+OBJECT other-notes TYPE TEXT FILE "here/list" RECORD k END-RECORD
+PROCEDURE main
+  OPEN one CREATE SET k = 1 INSERT one CLOSE one
+  OPEN notes CREATE INSERT notes CLOSE notes
+  OPEN other TRUNCATE PERMANENT CLOSE other
+  CLOSE other-notes REMOVE OPEN other-notes CREATE CLOSE other-notes
+  SET k = 2 INSERT one INSERT notes
+END-PROCEDURE
+end
+: > "$work/log"
+for folder in data copy; do ln -s . "$work/$folder/here"; done
+(cd "$work/programs" && zorcmp -ln names && cd ../data && zorspl -b ../programs/names)
+zorroll -Fsd "$(cd ../data && pwd -P)"
+cmp ../data/names.dat names.dat
+cmp ../data/list list
+
 # Records of a long file come back behind the others.
 cat > "$work/programs/long.spl" <<'end'
 FIELD words PIC X(16)
