@@ -126,7 +126,7 @@ void restore_position(object_info& object) {
     if (!object.known.empty()) {
         object.place = place == object_info::passed_record ? place : object_info::moved_record;
         object.rowid = before;
-    } else if (object.o_index > 1)
+    } else if (object.o_index > 1 || place == object_info::before_record)  // the start of a file without keys
         pos_file(object, get_first, scratch_record());
 }
 
