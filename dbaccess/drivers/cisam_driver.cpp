@@ -200,7 +200,10 @@ static int cisam_read(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
     if (key && (place == ISEQUAL || place == ISGREAT))  // the next read goes on from there
         isstart(call.handle, key, 0, call.record, ISGTEQ);
-    set_no_current(node);
+    if (place == ISCURR && error == ISERR_NOT_FOUND)
+        pass_current(node);  // somebody has deleted it
+    else
+        set_no_current(node);
     return io_fail(error);
 }
 
