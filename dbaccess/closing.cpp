@@ -16,8 +16,8 @@ static int close_handle(object_info& object, int handle, io_mode mode) {
         {.op = io_op::close, .mode = mode, .handle = handle, .object = &object.layout});
 }
 
-// False when it isn't open. It has changed nothing that a transaction may take back.
-static bool close_lookup(object_info& object) {
+// It has changed nothing that a transaction may take back.
+bool close_lookup(object_info& object) {
     if (object.lookup_fd < 0) return false;
     close_handle(object, std::exchange(object.lookup_fd, -1), obj_io_mode(object) & ~mode_in_trans);
     return true;

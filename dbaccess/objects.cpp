@@ -86,6 +86,7 @@ void note_files(bool only_by_variables) {
             object.folder = folder_rule::unknown;  // its log may be another one than that of the new folder
             const bool waits = object.o_fd >= 0 && !object.is_open;  // closed within a transaction
             if (waits && !(object.o_flags & ob_in_trans)) leave_file(object, false);
+            if (!object.is_open) close_lookup(object);
         }
 }
 
@@ -440,6 +441,7 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
             return open_anew(object, flags) >= 0 ? 0 : report_open(object, flags, quiet);
         leave_file(object, !name && !starts_anew);
     }
+    close_lookup(object);  // it may be of another file
     return do_open(object, name, flags) >= 0 ? 0 : report_open(object, flags, quiet);
 }
 
