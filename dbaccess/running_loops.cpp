@@ -198,10 +198,10 @@ void forget_replaced_rows(const object_info& object, running_loop* loops, const 
     }
 }
 
-void note_program_move(object_info& object) {
+void note_program_move(object_info& object, bool in_part) {
     running_loop* const loop = object.loop;
     if (!loop || !loop->record) return;
-    if (!object.selected && !has_no_record(object)) forget_replaced_rows(object, loop, object.record());
+    if (!in_part && !has_no_record(object)) forget_replaced_rows(object, loop, object.record());
     if (stands_on_row(object, *loop)) {
         if (loop->noted_rowid != loop->rowid) close_memory(object, loop->kept);
         note_own_place(object, *loop);
@@ -214,9 +214,9 @@ void note_program_move(object_info& object) {
     loop->place = running_loop::moved;
     loop->deleted = false;
     if (!on_record || loop->selection != 0) return;
-    const bool in_part = object.selected && keep_known(object);  // only some fields were read
+    const bool is_known = in_part && keep_known(object);
     keep_place(object, *loop);
-    note_place(object, *loop, object.rowid, in_part ? object.known.data() : object.record());
+    note_place(object, *loop, object.rowid, is_known ? object.known.data() : object.record());
 }
 
 void note_loop_insert(object_info& object, bool done) {

@@ -114,8 +114,9 @@ void close_memory(const object_info& object, int& handle);
 // Before anything uses the object.
 void leave_loop(object_info& object);
 void give_up_kept_places(object_info& object);  // before its file is closed, which will open again
-// The program went to another record with it, or to a place on an index.
-void note_program_move(object_info& object);
+// The program went to another record with it, or to a place on an index. `in_part`: it has only read some of
+// the fields.
+void note_program_move(object_info& object, bool in_part = false);
 // After a change by the program.
 void note_loop_insert(object_info& object, bool done);
 void note_loop_update(object_info& object);

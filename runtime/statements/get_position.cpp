@@ -322,7 +322,7 @@ int get(op_link spec, int error_end, op_link error_codes) {
     if (wanted.has(index_spec::current)) return get(wanted, error_end, error_codes);
     leave_loop(object);
     const int result = get(wanted, error_end, error_codes);
-    if (result == 0) note_program_move(object);
+    if (result == 0) note_program_move(object, wanted.fields != 0);
     return result;
 }
 
