@@ -227,16 +227,15 @@ void note_loop_insert(object_info& object, bool done) {
 
 // Once a record has another key, using it again leads to its new place. Indexed files stay at the old one
 // until then.
-void note_loop_update(object_info& object) {
+void note_loop_update(object_info& object, const std::uint8_t* record) {
     running_loop* const innermost = object.loop;
     if (!innermost || !innermost->record) return;
-    if (object.state != 'I' && !same_key(object, innermost->index, innermost->record, object.record()))
+    if (object.state != 'I' && !same_key(object, innermost->index, innermost->record, record))
         leave_loop(object);
     for (running_loop* loop = innermost; loop; loop = loop->outer) {
-        if (loop->done.contains(object.rowid)) note_done(object, *loop, object.record());
-        if (loop->record && loop->rowid == object.rowid &&
-            !same_key(object, 1, loop->record, object.record()))
-            loop->renamed = digest_of_identity(object, object.record());
+        if (loop->done.contains(object.rowid)) note_done(object, *loop, record);
+        if (loop->record && loop->rowid == object.rowid && !same_key(object, 1, loop->record, record))
+            loop->renamed = digest_of_identity(object, record);
     }
 }
 

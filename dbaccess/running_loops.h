@@ -119,7 +119,7 @@ void give_up_kept_places(object_info& object);  // before its file is closed, wh
 void note_program_move(object_info& object, bool in_part = false);
 // After a change by the program.
 void note_loop_insert(object_info& object, bool done);
-void note_loop_update(object_info& object);
+void note_loop_update(object_info& object, const std::uint8_t* record);
 void note_loop_delete(object_info& object);
 void lose_loops(object_info& object);  // its file is closed for good
 

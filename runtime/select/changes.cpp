@@ -38,17 +38,23 @@ static bool stands_elsewhere(const object_info& object) {
 }
 
 // A loop that changes the key that it reads along would meet the record again, perhaps without end.
-static void note_new_place(object_info& object) {
+static void note_new_place(object_info& object, const std::uint8_t* record) {
     for (running_loop* loop = object.loop; loop; loop = loop->outer) {
         const sel_state* const select = select_of_owner(loop->selection);
         sel_object* const reader = select ? reader_of(*select, object) : nullptr;
         if (!reader || select->has(sel_sort_built)) continue;
         if (rowid_is_null(object.rowid) && get_rowid(object) != 0) return;
         // A select that groups has read another record since.
-        if (stands_on_row(object, *loop) &&
-            (select->has(sel_grouped) || !reader->cursor.has_key_of(object.record())))
-            note_done(object, *loop, object.record());
+        if (stands_on_row(object, *loop) && (select->has(sel_grouped) || !reader->cursor.has_key_of(record)))
+            note_done(object, *loop, record);
     }
+}
+
+// The record that was written: the program's fields hold another one's where it has read only some of them.
+static const std::uint8_t* written_record(object_info& object) {
+    const bool in_part = object.loop && object.selected;
+    const bool is_known = in_part && object_io(object, io_op::saved_copy, 0, altrec.data()) == 0;
+    return is_known ? altrec.data() : object.record();
 }
 
 static void add_sorted_row(sel_state& select) {
@@ -109,8 +115,9 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
     if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
     note_new_key(object);
     if (const int result = update(object, options, nullptr, fields); result < 0) return result;
-    note_loop_update(object);
-    note_new_place(object);
+    const std::uint8_t* const record = written_record(object);
+    note_loop_update(object, record);
+    note_new_place(object, record);
     sel_state* const select = select_over(object);
     if (!stands_on_record(select, object)) return 0;
     copy_fl_fields(object, fields, first_object(*select).cursor.record(), object.record());
