@@ -69,7 +69,7 @@ void rem() {
     const int left = pop_right_operand();
     const double dividend = stack[left].number, divisor = std::fabs(stack[left + 1].number);
     check_divisor(divisor);
-    double rest = divisor == 0.0 ? dividend : std::fmod(dividend, divisor);
+    double rest = divisor == 0.0 ? dividend : without_error_of(dividend, std::fmod(dividend, divisor));
     // A rest that equals the divisor but for rounding is none: 0.3 holds 0.1 three times.
     if (rest == 0 || std::fabs(divisor - std::fabs(rest)) < decimal_error(std::fabs(dividend))) rest = 0;
     replace_operands(left, rest);

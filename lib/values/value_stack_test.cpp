@@ -83,8 +83,9 @@ TEST_F(value_stack, refuses_operators_without_operands) {
 TEST_F(value_stack, remainders_have_the_sign_of_the_dividend) {
     const struct {
         double dividend, divisor, rest;
-    } cases[] = {{7, 3, 1},      {-7, 3, -1},           {7, -3, 1}, {0.3, 0.1, 0},
-                 {-0.3, 0.1, 0}, {700000000.3, 0.1, 0}, {5, 0, 5},  {-6, 3, 0}};
+    } cases[] = {{7, 3, 1},     {-7, 3, -1},    {7, -3, 1},
+                 {0.3, 0.1, 0}, {-0.3, 0.1, 0}, {700000000.3, 0.1, 0},
+                 {5, 0, 5},     {-6, 3, 0},     {303339426.88, 9.8, 7.28}};
     for (const auto& c : cases) {
         push_number(c.dividend);
         push_number(c.divisor);
