@@ -8,6 +8,7 @@
 
 #include "lib/descriptor.h"
 #include "lib/letter_case.h"
+#include "lib/letters.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 
@@ -17,6 +18,17 @@ bool terminal_is_utf8() {
         if (!locale.empty()) return locale.find("utf-8") != locale.npos || locale.find("utf8") != locale.npos;
     }
     return false;
+}
+
+std::string data_from_utf8(std::string_view text) {
+    if (_multi_byte_data != 'S') return std::string(text);
+    std::string data;
+    while (!text.empty()) {
+        const coded_letter letter = first_utf8_letter(text);
+        append_data(data, letter.code);
+        text.remove_prefix(letter.bytes);
+    }
+    return data;
 }
 
 static bool shows_utf8() {

@@ -5,6 +5,8 @@
 #include <string_view>
 
 bool terminal_is_utf8();  // by the locale
+// What a shell or an editor has written there, in the letters of the data. Bytes that are no UTF-8 stay.
+std::string data_from_utf8(std::string_view text);
 
 // With '?' in place of what a terminal takes for control characters, line ends among them. As single bytes
 // these also lie from 0x80 to 0x9F, where double-byte letters begin.

@@ -14,6 +14,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 char date_sep = '-';
@@ -136,6 +137,12 @@ static void get_ctrl_environs() {
     set_input_timeout(environment_text("ZORTIMEOUT"));
 }
 
+// The names of months and weekdays stand among the data, but most shells write UTF-8.
+static void fit_names_to_data() {
+    for (std::string& name : monthnames) name = data_from_utf8(name);
+    for (std::string& name : weekdaynames) name = data_from_utf8(name);
+}
+
 // Users share their data with their group: who lets it read what he creates lets it write, too. Nobody else
 // gets more than the user's own mask allows.
 static void set_file_mask() {
@@ -164,6 +171,7 @@ void zor_ctrl() {
         tidy_up(-1);
     }
     get_ctrl_environs();
+    fit_names_to_data();
     set_file_mask();
     take_product_name();
 }

@@ -55,11 +55,11 @@ TEST_F(settings, the_environment_overrides_the_control_file) {
     EXPECT_EQ((std::string{dec_point, punctuation}), ",.");
     EXPECT_EQ(_high_char, 200);
     setenv("ZORDECPT", ".", 1);
-    setenv("ZORMONTHS", " Jan , Feb,,Apr", 1);
+    setenv("ZORMONTHS", " Jan , F\u00E9v,,Apr", 1);
     setenv("ZORTIMEOUT", "15", 1);
     load();
     EXPECT_EQ((std::string{dec_point, punctuation}), ".,");
-    EXPECT_EQ(monthnames, (std::array<std::string, 12>{"Jan", "Feb", "", "Apr"}));
+    EXPECT_EQ(monthnames, (std::array<std::string, 12>{"Jan", "F\xE9v", "", "Apr"}));
     EXPECT_TRUE(_single_keystroke);
     EXPECT_EQ(input_timeout, 15);
     input_timeout = 0;

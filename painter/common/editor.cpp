@@ -37,16 +37,6 @@ static bool write_file(const std::string& path, std::string_view text) {
     return file && write_all(file.get(), text) && file.close();
 }
 
-static std::string data_from_utf8(std::string_view text) {
-    std::string data;
-    while (!text.empty()) {
-        const coded_letter letter = first_utf8_letter(text);
-        append_data(data, letter.code);
-        text.remove_prefix(letter.bytes);
-    }
-    return data;
-}
-
 // The user's own editor gets a terminal window where the program has none to give.
 static void run_editor(const std::string& path) {
     const std::string own_editor = environment_text("EDIT");
