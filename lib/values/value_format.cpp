@@ -152,9 +152,8 @@ std::string plain_number(double value) {
 std::string fmt_letters(std::string_view text, int columns) {
     const auto width = static_cast<std::size_t>(columns);
     if (_multi_byte_data != 'M' || text.size() <= width) return fmt_alpha(text, columns);
-    std::string shown = fmt_alpha(text, static_cast<int>(text.size()));
-    shown.resize(std::max(text_in_columns(shown, width).size(), width));
-    return shown;
+    const std::string_view shown = text_in_columns(text, width);
+    return fmt_alpha(shown, static_cast<int>(std::max(shown.size(), width)));
 }
 
 std::string fmt_alpha(std::string_view text, int width) {

@@ -64,6 +64,12 @@ TEST(value_format, alpha_values_show_no_control_characters) {
     EXPECT_EQ(fmt_alpha("abcdef", 3), "abc");
 }
 
+TEST(value_format, a_wide_letter_without_room_leaves_a_blank) {
+    const scoped_value<char> data(_multi_byte_data, 'M');
+    EXPECT_EQ(fmt_letters("abcd\u6771", 5), "abcd ");
+    EXPECT_EQ(fmt_letters("abc\u6771", 5), "abc\u6771");
+}
+
 TEST(value_format, storage_widths) {
     EXPECT_EQ(bytesize(make_desc(fd_binary, 9, 0)), 6);
     EXPECT_EQ(bytesize(make_desc(fd_float, 7, 0)), 8);
