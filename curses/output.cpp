@@ -6,6 +6,7 @@
 #include "curses/internal.h"
 #include "curses/pass_through.h"
 #include "curses/x11/x11.h"
+#include "lib/letters.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
@@ -19,11 +20,13 @@ constexpr int longest_run = 96;
 static cell pending = 0;
 static int pending_count = 0;
 
-// As single bytes, terminals might obey these. Double bytes may begin with them.
+// As single bytes, terminals might obey these. Double bytes may begin with them. Only UTF-8 has the euro
+// sign, which is the first of them in the data.
 static cell without_control(cell character) {
     const int code = character & A_CHARTEXT;
     const bool glyph = (character & A_ALTCHARSET) && !(character & A_DATA_AREA);
-    const bool is_control = !glyph && code >= 0x80 && code < 0xA0 && _multi_byte_data != 'D' &&
+    const int first_control = output_encoding() == character_output::utf8 ? 0x81 : 0x80;
+    const bool is_control = !glyph && code >= first_control && code < 0xA0 && _multi_byte_data != 'D' &&
                             output_encoding() != character_output::data_is_utf8;
     return is_control ? static_cast<cell>((character & ~A_CHARTEXT) | '?') : character;
 }
@@ -114,8 +117,10 @@ void put_character(cell character) {
     if (output_encoding() != character_output::utf8 || glyph || code < 0x80) {
         _putchar(code);
     } else {
-        _putchar(0xC0 | code >> 6);
-        _putchar(0x80 | (code & 0x3F));
+        const char byte = static_cast<char>(code);
+        std::string letter;
+        append_utf8(letter, first_data_letter({&byte, 1}).code);
+        for (const char one : letter) _putchar(one);
     }
 }
 

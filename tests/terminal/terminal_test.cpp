@@ -28,7 +28,7 @@ TEST_P(shipped_terminal, shows_texts_attributes_and_lines) {
     EXPECT_EQ(user.at(2, 0), (terminal_cell{.character = "r", .reverse = true}));
     EXPECT_EQ(user.at(3, 0), (terminal_cell{.character = "b", .blink = true}));
     EXPECT_EQ(user.at(4, 0), (terminal_cell{.character = "b", .bold = true}));
-    EXPECT_EQ(user.line(6).substr(0, 9), "café £5");
+    EXPECT_EQ(user.line(6).substr(0, 13), "café £5 €");
     EXPECT_EQ(user.line(7).substr(0, 33), "┌──────┬┐│◆");
     EXPECT_EQ(user.line(8).substr(0, 21), "éééééééé ?[2J") << "0x9B would begin a command";
     EXPECT_EQ(user.line(9).substr(0, 40), std::string(40, '='));

@@ -24,7 +24,7 @@ static void draw_first_screen() {
     show(5, 0, "dim", A_DIM);
     show(6, 0,
          "caf\xE9 \xA3"
-         "5");
+         "5 \x80");
     wmove(stdscr, 7, 0);
     for (cell glyph : {ACS_ULCORNER, ACS_HLINE, ACS_HLINE, ACS_HLINE, ACS_HLINE, ACS_HLINE, ACS_HLINE,
                        ACS_TTEE, ACS_URCORNER, ACS_VLINE, ACS_DIAMOND})
