@@ -27,8 +27,9 @@ struct built_in_months {
 
 }  // namespace
 
+// Hours that were added up beyond the day have no text as a time.
 static std::string number_word(double value, column_type type) {
-    if (type == column_type::time) return fmt_val(value, fd_float, type);
+    if (type == column_type::time && value < seconds_per_day) return fmt_val(value, fd_float, type);
     if (type != column_type::date) return plain_number(value);
     const built_in_months names;
     return fmt_val(value, fd_float, type);
