@@ -65,7 +65,7 @@ static void sum_array(int at, int) {
     for (std::size_t element = from; element <= to; ++element) {
         double value = 0;
         get_val(field.address + (element - 1) * field.size, field.desc, value);
-        sum += value;
+        sum = sum_of(sum, value);
     }
     const bool any = from <= to;
     give_number(at, sum, any ? field_desc{fd_float} : field.desc, any ? column_type::numeric : field.type);
