@@ -13,6 +13,7 @@
 #include "compiler/statements/report_statements.h"
 #include "language/function_table.h"
 #include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 
 namespace {
 
@@ -221,15 +222,22 @@ static int get_func_args(function_call& call) {
     return argument_list(call);
 }
 
-// The table of functions only guesses how long a text is that is made from other texts. That does for a
-// program, which names the field that receives it; a column that is made for the result must hold all of it.
+static int longest(const auto& names) {
+    return static_cast<int>(std::ranges::max(names, {}, &std::string::size).size());
+}
+
+// The table of functions only guesses how long a text is that is made from other texts, or that the site
+// names. That does for a program, which names the field that receives it; a column that is made for the
+// result must hold all of it.
 static void make_room_for_text(function_call& call) {
-    constexpr std::array of_texts{fn_concat,       fn_str_concat, fn_upper_case, fn_lower_case,
-                                  fn_left_justify, fn_justify,    fn_sub_string, fn_format_pic};
+    constexpr std::array of_texts{fn_concat,  fn_str_concat, fn_upper_case, fn_lower_case, fn_left_justify,
+                                  fn_justify, fn_sub_string, fn_format_pic, fn_day_name,   fn_month_name};
     constexpr int longest_column = fd_packed - 1;  // that a descriptor can tell
     const bool makes_column = select_rules->define_column || supplied_operands;
     if (!makes_column || std::ranges::count(of_texts, call.function.code) == 0) return;
     int length = std::max(call.text_length, call.function.code == fn_justify ? call.width : 0);
+    if (call.function.code == fn_day_name) length = longest(weekdaynames);
+    if (call.function.code == fn_month_name) length = longest(monthnames);
     const bool names_last = call.function.code == fn_sub_string && call.arguments == 3 && call.width > 0;
     if (names_last) length = std::min(length, call.width);
     call.function.result =

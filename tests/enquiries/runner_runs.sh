@@ -109,6 +109,8 @@ alike='concat("Yorkshire Agricultural Machinery Company ", town)'
 for whole in "upper-case($alike)" "right-justify($alike, 70)" "format-pic($alike, \"x(70)\")" "idx(1, $alike)"; do
     gives "select count from customers where $whole not in (select $whole from customers)" 0
 done
+ZORWEEKDAYS=domingo,segunda-feira,terça-feira,quarta-feira,quinta-feira,sexta-feira,sábado \
+    gives 'select day-name(ordered-on) from orders where order-no = 1' 'segunda-feira/0'
 
 # --- a tab in a text, and a duplicate under another key than the first
 program towns << 'END'
