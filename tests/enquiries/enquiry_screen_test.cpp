@@ -42,6 +42,7 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
     const firm books;
     terminal user = books.enquire("-dn", R"(select nr town from clients
         where nr >= input "Lowest" and town <> input upper-case "Not in" and due > input prompt is "Due after"
+        and 0:30 > input "Opens at"
         format is lst report width 60)");
     user.wait_for("Lowest?");
     user.type("x" + keys::enter);
@@ -51,6 +52,8 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
     user.type("town7" + keys::enter);
     user.wait_for("Due after?");
     user.type("6-jan-2020" + keys::enter);
+    user.wait_for("Opens at?");
+    user.type("00:00" + keys::enter);
     user.wait_for("View or Spool?");
     user.wait_for("View only Spool");
     EXPECT_GE(user.find("1: clients (index 1)").row, 0) << user.screen();

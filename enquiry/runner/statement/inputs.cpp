@@ -138,7 +138,7 @@ static std::optional<input_answer> take_number(const query_input& input, const s
     const char* fault = nullptr;
     if (input.type == column_type::date && (value = checkdate(text)) < 0)
         fault = "Invalid date - format is DD/MM/YY";
-    if (input.type == column_type::time && (value = checktime(text)) <= 0)
+    if (input.type == column_type::time && ((value = checktime(text)) < 0 || trimmed(text).empty()))
         fault = "Time is invalid - format is HH:MM:SS";
     if (input.type == column_type::numeric && get_num(text, value, desc) != 0)
         fault = "Value must be numeric";
