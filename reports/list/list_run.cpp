@@ -88,7 +88,8 @@ static void list_last_of_each_run(list_record& previous, list_record& current) {
         more = getdatarec(current, previous);
         shown_record = previous.data();
         addtots(previous.data());
-        if (!more || testset(section.record_set, previous.data(), current.data())) {
+        if (!more || testset(section.record_set, previous.data(), current.data()) ||
+            ends_shown_subtotal(previous.data(), current.data())) {
             procline(above.empty() ? nullptr : above.data());
             above = previous;
         }

@@ -20,22 +20,28 @@ static auto levels_from(std::size_t first) {
 
 // --- breaks ---
 
-// Moves on over the limits that the record's value has reached; true when there were any.
-static bool pass_limits(subtotal_node& node, const std::uint8_t* record) {
+static bool reaches_next_limit(const subtotal_node& node, const std::uint8_t* record) {
+    if (node.limits_reached == node.limits.size()) return false;
     const list_column& column = *node.breaks[0];
-    const std::size_t before = node.limits_reached;
-    for (; node.limits_reached < node.limits.size(); ++node.limits_reached) {
-        const subtotal_node::limit& limit = node.limits[node.limits_reached];
-        const bool is_reached =
-            column.numeric() ? numbers_stand(column.number_in(record), cmp_greater | cmp_equal, limit.number)
-                             : cmp(column.text_in(record), limit.text) >= 0;
-        if (!is_reached) break;
-    }
-    return node.limits_reached != before;
+    const subtotal_node::limit& limit = node.limits[node.limits_reached];
+    return column.numeric() ? numbers_stand(column.number_in(record), cmp_greater | cmp_equal, limit.number)
+                            : cmp(column.text_in(record), limit.text) >= 0;
 }
 
-static bool testbreak(subtotal_node& node, const std::uint8_t* previous, const std::uint8_t* current) {
-    return node.limits.empty() ? testset(node.breaks, previous, current) : pass_limits(node, current);
+static void pass_limits(subtotal_node& node, const std::uint8_t* record) {
+    while (reaches_next_limit(node, record)) ++node.limits_reached;
+}
+
+static bool testbreak(const subtotal_node& node, const std::uint8_t* previous, const std::uint8_t* current) {
+    return node.limits.empty() ? testset(node.breaks, previous, current) : reaches_next_limit(node, current);
+}
+
+bool ends_shown_subtotal(const std::uint8_t* previous, const std::uint8_t* current) {
+    bool breaks = false;
+    return std::ranges::any_of(section.subtotals, [&](const subtotal_node& node) {
+        breaks = breaks || testbreak(node, previous, current);
+        return breaks && node.column->shows_subtotal;
+    });
 }
 
 // The inner levels begin with the range that the record lies in.
@@ -110,7 +116,10 @@ void procsubs(const std::uint8_t* previous, const std::uint8_t* current) {
     std::size_t level = 0;
     for (subtotal_node& node : section.subtotals) {
         if (testbreak(node, previous, current)) {
+            shown_record = previous;  // has the values of the groups that end
             out_subtotals(level);
+            shown_record = current;
+            pass_limits(node, current);
             start_groups(level, current);
             return turn_full_page();
         }

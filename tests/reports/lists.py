@@ -165,6 +165,12 @@ class Lists(unittest.TestCase):
              'set subtotal net = subtotal price - 1 with breaks area set total more = twice + 1',
              'north/north/north/price = 13.50/net = 12.50/south/price = 0.25/net = -0.75/'
              'Total qty = 1000/twice = 2000/more = 2001'),
+            # The record is the group's last one, not the first of the next group.
+            ('suppress shop price subtotal qty with breaks area set subtotal both = subtotal qty + qty with breaks area',
+             'north 50/north 120/north 130/----/300/both = 430/south 700/----/700/both = 1400'),
+            # A shop's line stands in each of its areas.
+            ('suppress price set part = qty unique record on shop subtotal part with breaks area subtotal qty with breaks shop',
+             'north a 170 120/north b 130 130/------/300/south b 700 700/------/700'),
             ('suppress qty sort by desc shop price', 'south b 0.25/north b 10.00/north a 1.50/north a 2.00'),
             ('suppress area shop price set n += 1 sort descending n', '700 1/130 2/120 3/50 4'),
         ]:
