@@ -149,8 +149,8 @@ static void select_named_item(select_draft& draft) {
 }
 
 static bool starts_expression() {
-    return (wordid & special) || wordid == kw_left_paren || wordid == w_string || wordid == w_number ||
-           wordid == w_date || wordid == w_time;
+    return (wordid & special) || wordid == kw_left_paren || wordid == kw_minus || wordid == w_string ||
+           wordid == w_number || wordid == w_date || wordid == w_time;
 }
 
 // From the current word on.

@@ -8,17 +8,23 @@
 
 // --- clauses ---
 
+// In SQL a comma parts values: a minus behind it belongs to the next one.
+static void select_condition(be24_at clause) {
+    const scoped_value commas_are_words(gw_return_comma, select_rules->define_column != nullptr);
+    condition_clause(once(current_select, clause));
+}
+
 static void having_clause() {
     const scoped_value totals(aggregate_ok, true);
     const scoped_value nothing_else(columns.only_aggregates, true);
-    condition_clause(once(current_select, select_rec::having));
+    select_condition(select_rec::having);
 }
 
 // Leaves the word behind them current.
 static void parse_clauses(select_draft& draft) {
     for (;;) {
         switch (getword()) {
-            case kw_where: condition_clause(once(current_select, select_rec::where)); break;
+            case kw_where: select_condition(select_rec::where); break;
             case kw_group: parse_group_by(draft); break;
             case kw_having: having_clause(); break;
             case kw_order: parse_order_by(draft); break;
