@@ -86,6 +86,14 @@ static bool shows_subtotal(const enq_field& field) {
            group_of(field.breaks) == group_of(enq.unirec);
 }
 
+// What ends the rows of one line. One that shows a subtotal ends with that.
+static group line_keys(const std::map<const enq_field*, group>& subtotals) {
+    group keys = group_of(enq.unirec);
+    for (const auto& [field, own] : subtotals)
+        if (shows_subtotal(*field) && own.size() > keys.size()) keys = own;
+    return keys;
+}
+
 // --- the layout ---
 
 static column measured(const enq_field& field) {
@@ -268,7 +276,7 @@ std::vector<group> report_source::groups() const {
     std::ranges::sort(outer_first, {}, &enq_field::subtotal_place);
     for (const enq_field* field : outer_first) add_before(subtotals.at(field));
     add_before(group_of(enq.newpage));
-    add_before(group_of(enq.unirec));
+    add_before(line_keys(subtotals));
     return all;
 }
 
@@ -341,7 +349,7 @@ std::string report_source::sums(const group& fields, const char* behind_suppress
 
 std::string report_source::wr_after(const group& keys) {
     std::string text = group_head("after", keys);
-    if (keys == group_of(enq.unirec)) text += wr_print() + set_new("0");
+    if (keys == line_keys(subtotals)) text += wr_print() + set_new("0");
     group summed;
     for (const enq_field& field : enq.fields)
         if (!shows_subtotal(field) && ends_subtotal(keys, field)) summed.push_back(&field);
@@ -362,12 +370,13 @@ std::string report_source::text() {
     return text + "report footer\n" + sums(totalled, "\n");
 }
 
-// ORDER BY takes no count or sum, so such an order moves from the statement into the report.
+// ORDER BY takes no count or sum, so such an order moves from the statement into the report, and so does that
+// of groups.
 static std::string take_sort_option() {
     const auto is_aggregated = [](const enq_field_ref& ref) {
         return words_in(ref.field->expression).has_aggregate;
     };
-    if (std::ranges::none_of(enq.ordlist, is_aggregated)) return {};
+    if (!sorts_groups_in_list() && std::ranges::none_of(enq.ordlist, is_aggregated)) return {};
     std::string text = "sort on";
     for (const enq_field_ref& ref : std::exchange(enq.ordlist, {}))
         text += (ref.field->descending ? " descending " : " ") + ref.field->name;

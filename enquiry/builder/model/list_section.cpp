@@ -242,7 +242,7 @@ static bool list_clause() {
         case kw_total: return dototal();
         case kw_sub_total: return dosubtot();
         case kw_new: return dopage();
-        case kw_sort: return dosort(false);
+        case kw_sort: enq.list_sorts = true; return dosort(false);
         case kw_if:
         case kw_set: return fault(builder_text::statement_not_implemented);
         case kw_else:

@@ -125,6 +125,7 @@ struct enquiry_model {
     bool no_headings = false;
     std::string labwidth, labrepeat, repwidth;  // digits; empty when not set
     field_refs fldorder, unirec, newpage;
+    bool list_sorts = false;  // `ordlist` was read there, and so comes behind the groups
 
     int expr_cnt = 0;  // unnamed expressions so far
 

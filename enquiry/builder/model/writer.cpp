@@ -223,8 +223,13 @@ static std::string fields_line(const std::string& lead, const field_refs& refs, 
     return names.empty() ? names : line(lead + names);
 }
 
+bool sorts_groups_in_list() {
+    return enq.list_sorts && !enq.group_by.empty();
+}
+
 static bool is_sorted_in_list() {
-    return enq.format == output_format::list && std::ranges::any_of(enq.ordlist, needs_list_to_sort);
+    return enq.format == output_format::list &&
+           (sorts_groups_in_list() || std::ranges::any_of(enq.ordlist, needs_list_to_sort));
 }
 
 static std::string order_line() {

@@ -17,5 +17,7 @@ bool store_enquiry(const std::string& path, const std::string& text);
 
 // Only the list generator sorts by one occurrence of an array, or by a count or a sum.
 bool needs_list_to_sort(const enq_field_ref& key);
+// ORDER BY would choose another last row of each group, whose plain fields are shown.
+bool sorts_groups_in_list();
 
 }  // namespace zorenq

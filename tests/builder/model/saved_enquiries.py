@@ -202,6 +202,9 @@ with open_shop():
                grouped + 'suppress qty unique record on cust subtotal qty with breaks cust',
                'select cust nought = cust * 0 qty price from items order by cust format is lst suppress nought '
                'display pic price -z,zz9.99 subtotal price with breaks cust subtotal qty with breaks nought',
+               'select town kind = cust * 0 qty part = qty from clients items order by town format is lst total qty unique record '
+               'on kind subtotal part with breaks town subtotal qty with breaks kind',
+               'select cust nr qty from items group by cust format is lst total qty sort by cust desc nr',
                'select cust nr qty from items order by cust format is lst report width is 250',
                'select a.nr n = b.nr from a = items b = items format is lst total n',
                'select nr spent worn area = worn * worn qtr = nr / 4 large = nr * 1000000000000 from shifts format is lst '

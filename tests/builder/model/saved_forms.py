@@ -48,6 +48,9 @@ SAVED = [
      'field order is town cust\nfield title of town is "A" "B"\ndisplay pic of sales[2] is zz,zz9\n'
      'display type of cust is money\ntotal on sales[3]\nsubtotal on sales[1]\n\twith breaks on cust\n\twithin 2 4\n'
      'new page on town\n'),
+    # ORDER BY would choose another row of each group.
+    ('select cust nr from items group by cust sort by cust nr',
+     'select\n\tcust\n\tnr\nfrom\n\titems\ngroup by cust\n' + LST + 'sort by cust nr\n'),
     ('select nr qty cust from items subtotal qty with breaks cust subtotal nr with breaks qty',
      'select\n\tnr\n\tqty\n\tcust\nfrom\n\titems\n' + LST +
      'subtotal on qty\n\twith breaks on cust\nsubtotal on nr\n\twith breaks on qty\n'),
