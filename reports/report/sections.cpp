@@ -97,6 +97,7 @@ static void skip_the_query() {
     do {
         consume();
     } while (getword() != kw_format && wordid != w_end);
+    gw_argc = gw_refuse_parameters;
     consume();
     take_is();
     getword();

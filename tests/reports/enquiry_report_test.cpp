@@ -174,6 +174,7 @@ TEST_F(enquiry_report, names_each_fault_of_its_source_with_its_line) {
         {"detail while qty print qty footer", "END missing"},
         {"detail switch qty case 'a' end", "CASE value not compatible"},
         {"detail print dir", "Function not implemented"},
+        {"detail if region = $1 print qty end", "Parameter substitution not allowed"},
     };
     for (const auto& [source, text] : cases) {
         EXPECT_TRUE(run(source).ends_with(" status 2\n")) << source;
