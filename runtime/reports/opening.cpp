@@ -226,7 +226,7 @@ void set_report_value(op_link record, op_link value, int target) {
 }
 
 report_argument report_state(op_link record) {
-    if (record == 0) record = prg->current_report;
+    if (record == 0) record = prg->current_report != 0 ? prg->current_report : prg->default_report;
     const spool_ctx* const report = record ? context_of(record).get() : nullptr;
     if (!report || !report->is_open()) return {};
     return {.open = true,

@@ -14,7 +14,8 @@ void need(op_link report, std::uint32_t count);
 void page(op_link report, bool no_header, bool no_footer, bool automatic);
 void set_report_value(op_link report, op_link value, int target);  // SET DEFAULT, SET PAGE-NUMBER
 
-report_argument report_state(op_link report);  // for functions; 0 is the current report here
+// For functions. Here 0 is the current report, or without one the default one.
+report_argument report_state(op_link report);
 
 // At the end of the current program: finishes all its reports but the spared ones, also when one fails. The
 // names of those that could not be written are added to `lost`, for `report_lost_output` when nothing else
