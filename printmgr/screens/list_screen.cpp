@@ -153,5 +153,6 @@ void list_screen(report_list& list, const print_setup& setup, bool unprinted_onl
     open_list screen{window.get(), list, setup, unprinted_only};
     screen.setup.from = "1";
     screen.setup.to = std::to_string(to_the_end);
+    screen.setup.copies = "1";
     screen.run();
 }
