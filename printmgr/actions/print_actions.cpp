@@ -76,8 +76,8 @@ static bool print_tagged(report_list& list, print_setup setup, bool on_other_pri
     bool all_printed = true;
     for (report_list_entry* entry : list.tagged) {
         std::optional<report_file> report = open_entry(*entry, with_security);
-        if (report && report->facts.state != report_state::being_spooled && may_print_again(report->facts))
-            all_printed &= print_and_mark(*entry, *report, setup);
+        all_printed &= report && report->facts.state != report_state::being_spooled &&
+                       may_print_again(report->facts) && print_and_mark(*entry, *report, setup);
     }
     return all_printed;
 }

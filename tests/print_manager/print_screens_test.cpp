@@ -202,6 +202,36 @@ TEST_F(print_screens, a_range_from_page_0_starts_with_a_banner_and_each_copy_is_
               copy + copy + copy);
 }
 
+TEST_F(print_screens, what_was_entered_for_one_report_counts_for_no_other) {
+    text_report(1, ' ', "a", 4);
+    text_report(2, 'S', "b");
+    text_report(3, ' ', "c", 2);
+    run("sed -i 2s/66/44/ 'reports/#P3'");
+    clerk user(command({"#P1"}));
+    user.wait_for("Print/spool the report");
+    user.step("c", at_pattern);
+    user.step(enter, "Name of a Form");
+    user.step(enter, "Name of a Printer");
+    user.step(enter, "From Page to start");
+    user.step("2" + enter + "3" + enter + "5" + enter, "Print/spool the report");
+    user.step("l", "Untag-All");
+    user.wait_for_rows("a|bS|c|");
+    user.step("p", at_accept);
+    for (const char* value :
+         {"From Page  :  1 ", "To Page    :  9999", "Copies     :  1 ", "Page length:  44"})
+        EXPECT_HOLDS(user.screen(), value);
+    user.close(cancel, "Page length");
+
+    user.type(keys::up + "tt");
+    user.wait_for_rows("a|1bS|2c|");
+    user.step("o", "TALVEN Printers");
+    user.type("lp" + enter);
+    user.wait_for_rows("a|1bS|2cY|");
+    user.step("n", "Untag-All");  // nobody asks whether to remove them: one isn't printed
+    EXPECT_EQ(run("tr -s '\\r\\n\\f' ' ' < paper"), "c 1.1 c 2.1 ");
+    user.wait_for_rows("a|bS|cY|");
+}
+
 TEST_F(print_screens, tagged_reports_go_into_one_file_and_one_mail) {
     text_report(1, ' ', "a", 2);
     text_report(2, ' ', "b");
