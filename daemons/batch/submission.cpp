@@ -10,6 +10,7 @@
 #include <set>
 
 #include "daemons/batch/commands.h"
+#include "lib/ascii.h"
 #include "lib/file_rights.h"
 #include "lib/open_to_others.h"
 #include "lib/site/paths.h"
@@ -61,7 +62,7 @@ static void take_surroundings(batch_job_file& job) {
         setenv(folder_variable, folder_number(job.directory).c_str(), 1);
     for (char** variable = environ; *variable; ++variable) {
         const std::string entry = *variable;
-        if (std::ranges::all_of(entry, [](char c) { return c >= ' ' && c <= '~'; }))
+        if (std::ranges::none_of(entry, is_below_blank))
             job.environment.push_back(entry.starts_with("CWD=") ? "CWD=" + job.directory : entry);
     }
 }

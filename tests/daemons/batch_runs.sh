@@ -15,7 +15,7 @@ cat > "$TALVEN/bin/zorsendmail" <<END
 #!/bin/sh
 [ ! -e $work/no_mail ] || exit 1
 until [ ! -e $work/locked ]; do sleep 0.05; done
-{ echo "to \$* as \$(id -un)"; [ "\$1" != -b ] || cat "\$2"; cat; } > $work/letter && cat $work/letter >> $work/mail
+{ echo "to \$* as \$(id -un)\${GREETING:+ with \$GREETING}"; [ "\$1" != -b ] || cat "\$2"; cat; } > $work/letter && cat $work/letter >> $work/mail
 END
 chmod 755 "$TALVEN/bin/zorsendmail"
 failed=0
@@ -120,9 +120,9 @@ await 'grep -q held order'
 
 # --- output
 mkdir -m 777 sub
-job=$(umask 027; GREETING=hello ZORBATCHHTML=y queue c -h sub sh -c 'echo $GREETING $(id -un) $PWD $(umask); echo "<12.xml>" >&2; kill $$')
+job=$(umask 027; GREETING=Grüße ZORBATCHHTML=y queue c -h sub sh -c 'echo $GREETING $(id -un) $PWD $(umask); echo "<12.xml>" >&2; kill $$')
 letter=$(mailed)
-for line in "The following is the output of batched job $(printf %06d "$job"):" 'Command      : sh -c' "hello nobody $work/sub 0027" \
+for line in "The following is the output of batched job $(printf %06d "$job"):" 'Command      : sh -c' "Grüße nobody $work/sub 0027" 'nobody as nobody with Grüße' \
     '*** Job terminated by signal 15 ***' \
     "&lt;<a href=\"talven:%22$work/sub%22%20zorprint%20%2212.xml%22%20%22%22%20%22%22\">12.xml</a>&gt;"; do
     grep -qF "$line" <<< "$letter" || check 'the mail' "$letter" "$line"
