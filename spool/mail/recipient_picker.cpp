@@ -69,10 +69,9 @@ static void copy_tags(const mail_help_list& from, mail_help_list& to) {
 }
 
 void picker::open_list() {
-    mail_help_entry& entry = *current();
+    mail_help_entry& entry = load_members(list, *current());
     const int kind_text =
         entry.kind == recipient_kind::public_list ? common_text::public_list : common_text::private_list;
-    load_members(list, entry);
     copy_tags(list, entry.members);
     show_mail_help_ex(entry.members, rows, columns, -1, -1,
                       text_format("%s - %s", lang_trans(kind_text), entry.name.c_str()));

@@ -145,18 +145,32 @@ void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
              .comment = lang_trans(common_text::list_for_users)});
 }
 
-void load_members(const mail_help_list& list, mail_help_entry& entry) {
-    if (entry.kind == recipient_kind::person || !entry.members.empty()) return;
+// One who is neither registered nor in a book: an e-mail address, or a mere login.
+static bool is_outsider(const std::string& name) {
+    return is_mail_address(name) || is_user_or_login(name);
+}
+
+mail_help_entry& load_members(mail_help_list& list, mail_help_entry& entry) {
+    if (entry.kind == recipient_kind::person || !entry.members.empty()) return entry;
     const list_scope scope =
         entry.kind == recipient_kind::private_list ? list_scope::own : list_scope::everybody;
     std::vector<std::string> names;
-    if (!read_mail_list(mail_list_directory(scope) + mail_list_prefix + entry.name, names))
-        return report(true, common_text::cannot_read, mail_list_prefix + entry.name);
+    if (!read_mail_list(mail_list_directory(scope) + mail_list_prefix + entry.name, names)) {
+        report(true, common_text::cannot_read, mail_list_prefix + entry.name);
+        return entry;
+    }
+    const std::ptrdiff_t place = &entry - list.data();
     mail_help_list people = list;
     std::erase_if(people, [](const mail_help_entry& other) { return other.kind != recipient_kind::person; });
-    for (const std::string& name : names)
-        if (const int index = find_mail_help(people, name); index >= 0)
-            entry.members.push_back(people[index]);
+    for (const std::string& name : names) {
+        int index = find_mail_help(people, name);
+        if (index < 0 && is_outsider(name)) {
+            index = static_cast<int>(people.size());
+            list.push_back(people.emplace_back(mail_help_entry{.name = name}));
+        }
+        if (index >= 0) list[place].members.push_back(people[index]);
+    }
+    return list[place];
 }
 
 mail_help_list create_mail_help(int sources) {
@@ -206,8 +220,7 @@ int find_first_mail_help(const mail_help_list& list, std::string_view prefix) {
 
 void tag_mail_help(mail_help_list& list, mail_help_entry& entry, bool tagged) {
     entry.tagged = tagged;
-    if (tagged) load_members(list, entry);
-    for (mail_help_entry& member : entry.members) {
+    for (mail_help_entry& member : (tagged ? load_members(list, entry) : entry).members) {
         member.tagged = tagged;
         for (mail_help_entry& other : list)
             if (same_person(other, member)) other.tagged = tagged;

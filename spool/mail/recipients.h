@@ -16,7 +16,7 @@ struct mail_help_entry {
     std::string name = {};
     std::string comment = {};
     std::string host = {};                      // a user's home mail host, or an address book's address
-    std::vector<mail_help_entry> members = {};  // of a list that was chosen: copies of those who are known
+    std::vector<mail_help_entry> members = {};  // of a list that was chosen: copies of theirs
 };
 using mail_help_list = std::vector<mail_help_entry>;
 
@@ -74,8 +74,9 @@ struct email_name {
 };
 email_name split_email_name(std::string_view address);  // "name@host" or "host!name"
 
-// Only of a list that is chosen: anybody can make public ones, long and many.
-void load_members(const mail_help_list& list, mail_help_entry& entry);
+// Only of a list that is chosen: anybody can make public ones, long and many. A member who has no entry gets
+// one at the end, which can move all others: the result is this one.
+mail_help_entry& load_members(mail_help_list& list, mail_help_entry& entry);
 void tag_mail_help(mail_help_list& list, mail_help_entry& entry, bool tagged);  // a list: its members too
 void untag_mail_help(mail_help_list& list);
 int count_mail_help_marked(const mail_help_list& list);  // persons only

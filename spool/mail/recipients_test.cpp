@@ -38,14 +38,15 @@ TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_addres
 }
 
 TEST_F(recipients, a_list_tags_and_untags_its_members) {
+    const std::size_t sales = list.size() - 1;
     // Only a list that is chosen is read, and none without end: anybody can make them.
     write_file("diary/Lsales", std::string(2 << 20, '\n') + "ann\n");
-    tag_mail_help(list, list.back(), true);
+    tag_mail_help(list, list[sales], true);
     EXPECT_EQ(count_mail_help_marked(list), 0);
-    write_file("diary/Lsales", "ann\ncarl\nnobody\nbob\n");
-    tag_mail_help(list, list.back(), true);
-    EXPECT_EQ(count_mail_help_marked(list), 3);
+    write_file("diary/Lsales", "ann\ncarl\nnobody\nno such man\nbob\nzoe@x.example\n");
+    tag_mail_help(list, list[sales], true);
+    EXPECT_EQ(count_mail_help_marked(list), 5);  // with the two who stand nowhere else
     EXPECT_TRUE(list[1].tagged && !list[3].tagged);
-    tag_mail_help(list, list.back(), false);
+    tag_mail_help(list, list[sales], false);
     EXPECT_EQ(count_mail_help_marked(list), 0);
 }
