@@ -14,6 +14,15 @@ std::uint8_t coded_attributes(report_attr attributes) {
     return coded;
 }
 
+std::string coded_text(std::string_view plain) {
+    std::string line;
+    for (const unsigned char byte : plain) {
+        if (byte >= code_repeat) line += static_cast<char>(code_repeat + 1);
+        line += byte < ' ' ? ' ' : static_cast<char>(byte);
+    }
+    return line;
+}
+
 static report_attr decoded_attributes(std::uint8_t coded) {
     report_attr attributes = 0;
     for (std::size_t bit = 0; bit < std::size(coded_order); ++bit)

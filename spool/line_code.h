@@ -49,6 +49,7 @@ enum box_code : std::uint8_t {
 };
 
 std::uint8_t coded_attributes(report_attr attributes);  // the byte behind code_attributes; without the font
+std::string coded_text(std::string_view plain);         // without control characters
 
 // What stands for a control byte where there are only plain characters: | - * or +, and a blank for NUL.
 char plain_character(std::uint8_t control);

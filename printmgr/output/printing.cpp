@@ -21,16 +21,6 @@ struct page_range {
 
 }  // namespace
 
-// A plain text in the code of report lines.
-static std::string coded(std::string_view text) {
-    std::string line;
-    for (const unsigned char byte : text) {
-        if (byte >= code_repeat) line += static_cast<char>(code_repeat + 1);
-        line += byte < ' ' ? ' ' : static_cast<char>(byte);
-    }
-    return line;
-}
-
 static std::string banner_page(const report_facts& report) {
     constexpr int bars = 3, bar_width = 80, gap = 7, indent = 20;
     std::string page;
@@ -40,7 +30,7 @@ static std::string banner_page(const report_facts& report) {
                                        {txt::banner_file, report.name},
                                        {txt::banner_user, user_name},
                                        {txt::banner_time, time_text(std::time(nullptr))}})
-        page += std::string(indent, ' ') + coded(phrase(label) + value) + '\n';
+        page += std::string(indent, ' ') + coded_text(phrase(label) + value) + '\n';
     return page + "\n\f";
 }
 

@@ -62,6 +62,8 @@ TEST(html_layout, marks_take_no_room_and_stay_in_pairs) {
         {"<b>" + at("", "abc") + "</b>" + at("left:1.2ex", "XYZ"), "<B>a<b>XYZ\n"},
         {at("", "a") + "<b>" + at("left:1.2ex", "bcd") + "</b>" + at("", "XY"), "XY<B>cd<b>\n"},
         {"<pre>a<b>b</b>\n</pre><center><hr></center>", "a<B>b<b>\n<br>\n"},
+        // A text that looks like a mark has one in it that changes nothing.
+        {"<pre>1&lt;b&gt;0 <b>&lt;br&gt;</b>\n</pre>", "1<<b>b>0 <B><<B>br><b>\n"},
     };
     for (const auto& [html, text] : cases) EXPECT_EQ(text_of(html, false), text) << html;
 }

@@ -41,17 +41,29 @@ static std::string_view spelling(column_letter mark, bool plain) {
     return is_off_mark(mark) ? pair.off : pair.on;
 }
 
+// Letters that spell a mark get one between them that changes nothing.
+static void part_false_mark(std::string& bytes, std::u32string_view line_so_far) {
+    std::size_t length = bytes.ends_with(page_break_mark) ? page_break_mark.size() : 0;
+    for (const page_mark& mark : page_marks)
+        if (bytes.ends_with(mark.on) || bytes.ends_with(mark.off)) length = mark.on.size();
+    if (length == 0) return;
+    const std::size_t last = line_so_far.find_last_of(std::u32string{first_mark, first_mark + 1});
+    const bool is_on = last != line_so_far.npos && line_so_far[last] == first_mark;
+    bytes.insert(bytes.size() - length + 1, is_on ? page_marks[0].on : page_marks[0].off);
+}
+
 static std::string file_line(const marked_text& line, bool plain) {
     constexpr std::string_view no_break_space = "&nbsp;";  // where a stylesheet has escaped it once more
     std::string bytes;
-    for (const column_letter code : line) {
-        if (is_mark(code)) {
-            bytes += spelling(code, plain);
-        } else {
-            append_letter(bytes, code);
-            if (bytes.ends_with(no_break_space))
-                bytes.replace(bytes.size() - no_break_space.size(), bytes.npos, " ");
+    for (std::size_t at = 0; at < line.size(); ++at) {
+        if (is_mark(line[at])) {
+            bytes += spelling(line[at], plain);
+            continue;
         }
+        append_letter(bytes, line[at]);
+        if (bytes.ends_with(no_break_space))
+            bytes.replace(bytes.size() - no_break_space.size(), bytes.npos, " ");
+        if (!plain && line[at] == U'>') part_false_mark(bytes, std::u32string_view(line).substr(0, at));
     }
     return plain && bytes.ends_with('\f') ? bytes : bytes + '\n';
 }

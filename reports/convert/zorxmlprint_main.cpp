@@ -112,46 +112,39 @@ static bool make_html(const std::string& report, const std::string& pages, const
 
 namespace {
 
-// Sends the text that pagetext makes to the current print job.
+// Sends the text that pagetext makes to the current print job, as the lines of a text report.
 class marked_text_printer {
   public:
     void print_line(std::string_view line, bool has_end) {
         if (has_end && line.ends_with('\r')) line.remove_suffix(1);
         const bool ends_page = line.ends_with(page_break_mark);
-        while (!line.empty()) line.remove_prefix(print_next(line));
-        if (!has_end || ends_page) return;
-        begin_page();
-        print_out_lf();
+        if (ends_page) line.remove_suffix(page_break_mark.size());
+        std::string coded = std::exchange(page_end, ends_page ? "\f" : "");
+        while (!line.empty()) line.remove_prefix(take_next(line, coded));
+        if (has_end && !ends_page) coded += '\n';
+        if (!coded.empty()) print_fmt(coded);
     }
     void finish() const {
-        if (!behind_break && !print_get_pc()->printer.no_ff) print_out_ff();
+        if (!page_end.empty() || !print_get_pc()->printer.no_ff) print_out_ff();
     }
 
   private:
-    void begin_page() {
-        if (std::exchange(behind_break, false)) print_form_file();
-    }
-
     // Gives the number of bytes that it has used.
-    std::size_t print_next(std::string_view text) {
+    std::size_t take_next(std::string_view text, std::string& coded) {
         for (const page_mark& mark : page_marks) {
             if (!text.starts_with(mark.on) && !text.starts_with(mark.off)) continue;
-            const bool on = text.starts_with(mark.on);
-            if (on != ((attributes & mark.attribute) != 0)) print_set_attr(attributes ^= mark.attribute);
+            attributes &= ~mark.attribute;
+            if (text.starts_with(mark.on)) attributes |= mark.attribute;
+            coded += {code_attributes, static_cast<char>(coded_attributes(attributes))};
             return mark.on.size();
         }
-        begin_page();
-        if (!text.starts_with(page_break_mark)) {
-            print_out_char(text[0], 1);
-            return 1;
-        }
-        print_out_ff();
-        behind_break = true;
-        return page_break_mark.size();
+        const bool ends_page = text.starts_with(page_break_mark);
+        coded += ends_page ? "\f" : coded_text(text.substr(0, 1));
+        return ends_page ? page_break_mark.size() : 1;
     }
 
     report_attr attributes = 0;
-    bool behind_break = false;
+    std::string page_end;  // held back: a further page may never come, and the paper's form with it
 };
 
 }  // namespace
