@@ -63,11 +63,12 @@ TEST_F(builder_program, the_command_line_leads_to_an_enquiry_or_says_why_not) {
 }
 
 TEST_F(builder_program, the_editor_gets_the_saved_text_and_its_changes_are_read) {
-    use_editor("sed -i 's/^.town$//; s/New/Seen/' \"$1\"; touch -d 2001-01-01 \"$1\"");
+    use_editor("sed -i 's/^.town$//; s/New/Gr\u00F6\u00DFe/' \"$1\"; touch -d 2001-01-01 \"$1\"");
+    environment["LC_ALL"] = "C.UTF-8";
     terminal user = open(towns);
     add_comment(user);
     user.type("e");
-    user.wait_until([&] { return file().starts_with("// Seen"); }, "the editor's change");
+    user.wait_until([&] { return file().starts_with("// Gr\xF6\xDF\x65"); }, "the editor's change");
     user.wait_until([&] { return user.find("cust-name").row > 0 && user.find("town").row < 0; },
                     "the new fields");
     user.type(cancel);

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "display/display.h"
+#include "display/process/editor.h"
 #include "enquiry/builder/builder_texts.h"
 #include "lib/file_contents.h"
 #include "lib/new_file.h"
@@ -26,32 +27,23 @@ bool enq_do_child(const arg_vector& command) {
     return do_child(command) != -1;
 }
 
-static bool start_editor(const std::string& path) {
-    arg_vector command{builder.editor};
-    std::istringstream parameters(builder.editor_parameters);
-    for (std::string word; parameters >> word;) command.push_back(word);
-    command.push_back(path);
-    return enq_do_child(command);
-}
-
-// The editor gets a copy in the private folder: it would write through whatever a colleague has put in the
-// file's place meanwhile. Always a new one: a text that couldn't be saved stays there.
 void run_editor(const std::string& path) {
-    std::string copy;
+    arg_vector editor{builder.editor};
+    std::istringstream parameters(builder.editor_parameters);
+    for (std::string word; parameters >> word;) editor.push_back(word);
     const auto text = file_contents(path);
-    if ((!text && errno != ENOENT) ||
-        get_tmp_name_ext(copy, {}, '-' + std::string(base_name(path)), false) != 0 ||
-        !replace_file(copy, text.value_or(""), 0600))
-        return message("%s '%s' (errno=%d)", text_of(builder_text::cannot_edit), path.c_str(), errno);
-    if (start_editor(copy)) {
-        const auto edited = file_contents(copy);
-        if (edited && edited != text.value_or("")) {
-            if (file_contents(path) != text || !replace_or_overwrite_file(path, *edited))
-                return message("%s '%s'", text_of(builder_text::kept_your_text), copy.c_str());
-        }
-    }
-    unlink(copy.c_str());
-    unlink((copy + '~').c_str());  // the old text, which many editors leave
+    const int reason = errno;
+    const auto save = [&](const std::string& edited) {
+        return file_contents(path) == text && replace_or_overwrite_file(path, edited);
+    };
+    const edit_result result =
+        text || reason == ENOENT
+            ? edit_text(text.value_or(""), '-' + std::string(base_name(path)), editor, save)
+            : edit_result{edit_status::not_written, {}, {}, reason};
+    if (result.status == edit_status::not_saved)
+        message("%s '%s'", text_of(builder_text::kept_your_text), result.path.c_str());
+    else if (result.status == edit_status::not_written || result.status == edit_status::not_read)
+        message("%s '%s' (errno=%d)", text_of(builder_text::cannot_edit), path.c_str(), result.reason);
 }
 
 std::string make_absolute_file(std::string_view directory, std::string_view name) {

@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "display/process/child_process.h"
+#include "display/process/editor.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
-#include "painter/common/editor.h"
 #include "painter/common/text/reader.h"
 #include "painter/report/dialogs/dialogs.h"
 #include "painter/report/model/texts.h"

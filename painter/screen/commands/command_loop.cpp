@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "curses/curses.h"
+#include "display/process/editor.h"
 #include "lib/scoped_value.h"
 #include "painter/common/canvas_keys.h"
-#include "painter/common/editor.h"
 #include "painter/screen/browsers/browsers.h"
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/commands/commands.h"
@@ -144,9 +144,9 @@ static void edit_stat() {
         if (!find(object)) return;
         lines = {{st_line, 0}, {end_edit(), 0}};
     }
-    const painter::edit_result edited = painter::edit_text(atext.text(lines), ".spl");
+    const edit_result edited = edit_text(atext.text(lines), ".spl");
     clrs = true;
-    using enum painter::edit_status;
+    using enum edit_status;
     if (edited.status == not_written || edited.status == not_read) {
         const auto failure = edited.status == not_written ? screen_text::cannot_open_editor_file
                                                           : screen_text::cannot_reopen_editor_file;

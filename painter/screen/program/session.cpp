@@ -6,11 +6,11 @@
 #include <cstring>
 #include <optional>
 
+#include "display/process/editor.h"
 #include "display/widgets/dialogs.h"
 #include "display/widgets/owned_window.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
-#include "painter/common/editor.h"
 #include "painter/common/text/reader.h"
 #include "painter/screen/browsers/browsers.h"
 #include "painter/screen/canvas/canvas.h"
@@ -174,13 +174,13 @@ bool put_behind() {
 void doed() {
     const auto range = range_of_unit();
     if (!range) return;
-    const painter::edit_result edited = painter::edit_text(range->text, ".spl");
-    if (edited.status == painter::edit_status::not_written)
+    const edit_result edited = edit_text(range->text, ".spl");
+    if (edited.status == edit_status::not_written)
         tell_file_error(screen_text::cant_create_work_file, edited.path, edited.reason);
-    if (edited.status == painter::edit_status::not_read)
+    if (edited.status == edit_status::not_read)
         tell_file_error(screen_text::cant_reopen_work_file, edited.path, edited.reason);
-    if (edited.status == painter::edit_status::unchanged) acknowledge("     ");
-    if (edited.status != painter::edit_status::changed) return;
+    if (edited.status == edit_status::unchanged) acknowledge("     ");
+    if (edited.status != edit_status::changed) return;
     const std::string new_text = range->with(edited.text);
     if (!pnt_file->store(new_text)) {
         tell_not_written();
