@@ -255,17 +255,22 @@ utab_entry get_utab_entry(const utab_record& record) {
             .directory = std::string(text_of(record, utab_directory, utab_directory_bytes))};
 }
 
+// The table holds only the start of a long name.
+static std::string full_name_of(const utab_entry& session) {
+    return std::ssize(session.user) < utab_user_bytes ? session.user : get_full_name(session.user);
+}
+
 // The user whose process it is, whatever the table says. Only the super-user's programs work for others, and
 // of a process that is hidden there is nothing better.
 static std::string owner_of(const utab_entry& session) {
     struct stat process {};
     if (session.pid <= 0 || stat(("/proc/" + std::to_string(session.pid)).c_str(), &process) != 0 ||
         process.st_uid == 0)
-        return session.user;
+        return full_name_of(session);
     const passwd* const named = getpwnam(session.user.c_str());
     if (named && named->pw_uid == process.st_uid) return session.user;
     const passwd* const owner = getpwuid(process.st_uid);
-    return owner ? std::string(owner->pw_name).substr(0, utab_user_bytes) : session.user;
+    return owner ? owner->pw_name : full_name_of(session);
 }
 
 std::optional<std::vector<utab_entry>> read_session_table() {

@@ -25,10 +25,10 @@ std::vector<utab_entry> other_terminal_sessions() {
     return sessions;
 }
 
-// Only the maker and the called user, of whose name the session table may hold just the start, may use it.
+// Only the maker and the called user may use it.
 static int make_queue(const utab_entry& session) {
     free_line(session.pid);
-    const passwd* const account = getpwnam(get_full_name(session.user).c_str());
+    const passwd* const account = getpwnam(session.user.c_str());
     const int queue = msgget(conversation_key(session.pid), IPC_CREAT | IPC_EXCL | 0600);
     if (auto state = state_of(queue); state && account) {
         state->msg_perm.uid = account->pw_uid;

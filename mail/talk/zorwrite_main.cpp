@@ -21,6 +21,7 @@
 
 constexpr int title_row = 0, question_row = 2, first_line_row = 2;
 constexpr std::chrono::seconds time_to_answer{20};
+constexpr int longest_name = 32;
 
 // Not local, so that the end of the program hangs up, wherever it comes.
 static std::vector<std::unique_ptr<call>> calls;
@@ -136,11 +137,11 @@ static void converse(call& line) {
 
 static void call_a_user() {
     show_title("Conversation");
-    const std::string user = get_full_name(ask("User to talk to:", utab_user_bytes));
+    const std::string user = get_full_name(ask("User to talk to:", longest_name));
     bool is_there = false;
     std::string other_caller;
     for (const utab_entry& session : other_terminal_sessions()) {
-        if (session.user != user.substr(0, utab_user_bytes) || !calls.empty()) continue;
+        if (session.user != user || !calls.empty()) continue;
         is_there = true;
         if (auto made = call::ring(session, user_name)) calls.push_back(std::move(made));
         if (calls.empty() && other_caller.empty()) other_caller = call::caller_of(session);

@@ -807,6 +807,30 @@ zornotify $called USR2)");
     carl.wait_for_end();
 }
 
+// Whose names the table of sessions can't tell apart.
+TEST_F(rights, nobody_gets_the_calls_of_a_colleague_with_a_longer_name) {
+    site().run(R"(cp /etc/passwd ../passwd.kept; cp ../lib/zoruser ../zoruser.kept
+        for number in 1 2; do
+            echo "mary.elizabeth.miller$number:x:701$number:7000::$PWD:/bin/sh" >> /etc/passwd
+            echo "mary.elizabeth.miller$number:5" >> ../lib/zoruser
+        done)");
+    terminal first = site().at_terminal("mary.elizabeth.miller1", "zorspl waits"),
+             second = site().at_terminal("mary.elizabeth.miller2", "zorspl waits");
+    for (terminal* user : {&first, &second}) user->wait_for("Waiting");
+    terminal ann = site().at_terminal("ann", "zorwrite");
+    ann.wait_for("User to talk to:");
+    ann.type("mary.elizabeth.miller2\r");
+    second.wait_for("Request for conversation from ann");
+    second.type("y");
+    ann.wait_for("Conversation with mary.elizabeth.miller2");
+    second.wait_for("Conversation with ann");
+    for (terminal* user : {&ann, &second, &first}) {
+        user->hang_up();
+        user->wait_for_end();
+    }
+    site().run("cat ../passwd.kept > /etc/passwd; cat ../zoruser.kept > ../lib/zoruser");
+}
+
 // Ann has the line for good: with a process that has ended, and with one that hasn't.
 TEST_F(rights, nobody_keeps_others_from_calling_unseen) {
     terminal carl = site().at_terminal("carl", "zorspl waits");

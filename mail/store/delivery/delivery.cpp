@@ -79,7 +79,7 @@ static std::vector<pid_t> sessions_of(const std::string& user) {
     for (const utab_entry& entry : table.value_or(std::vector<utab_entry>())) {
         const bool is_his =
             is_pager ? entry.program.starts_with("zormailp")
-                     : !entry.tty.starts_with('<') && entry.user == user.substr(0, utab_user_bytes);
+                     : !entry.tty.starts_with('<') && entry.user == user;
         if (is_his && entry.pid > 1 && process_exists(entry.pid)) sessions.push_back(entry.pid);
     }
     return sessions;
