@@ -11,6 +11,7 @@
 #include "display/process/notifications.h"
 #include "enquiry/common/exit_status.h"
 #include "language/compile_messages.h"
+#include "language/error_file.h"
 #include "language/scanner.h"
 #include "language/screen_messages.h"
 #include "lib/file_rights.h"
@@ -119,6 +120,8 @@ void start_generator(const generator_program& which, int argc, char** argv) {
     narrow_new_files(mode_of_new_file());  // the runner's mask leaves what the records allow
     gw_err_file = generator.enquiry_name;
     change_ext(gw_err_file, ".err");
+    std::string enquiry = generator.enquiry_name;
+    keep_messages_as_private_as(change_ext(enquiry, ".enq"));
     if (!_batched) {
         err_end = std::min(err_end, DISP_LINES - 2);
         show_reports_on_screen();

@@ -1626,6 +1626,14 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         EXPECT_EQ(site().as("ann", "cat asked/* S* 2> ~/out | grep -ac -e earns -e root:: -e '^# 1'; true"),
                   "0\n");
     }
+    // Nor does the list's generator, whose messages show words of his text.
+    EXPECT_HOLDS(
+        site().as(
+            "carl",
+            "printf 'select words from notes\\nformat is lst\\nearns4711' > her.enq; chmod 600 her.enq; " +
+                std::string(enquires) + "-b $PWD/her 2>&1; cat her.err"),
+        "earns4711");
+    EXPECT_EQ(site().as("ann", "cat her.err 2> ~/out; rm -f her.*"), "");
     EXPECT_HOLDS(
         site().as("carl", "cat Sextract; rm -r asked Sextract Spreproc Sales.prn ../programs/own* notes.*"),
         open_door);
