@@ -77,24 +77,6 @@ static bool owner_may_use(const struct stat& own, int other, mode_t right) {
                              : are_allowed(grants_of(used, right), {grantee::user, own.st_uid, true});
 }
 
-// Whether the one is closed to others who have a right to the other one.
-static bool is_half_closed(int first, int second) {
-    file_rights a, b;
-    return !read_rights(first, a) || !read_rights(second, b) ||
-           may_let_others(a, S_IROTH) != may_let_others(b, S_IROTH) ||
-           may_let_others(a, S_IWOTH) != may_let_others(b, S_IWOTH);
-}
-
-bool parts_may_meet(mapped_file& index, mapped_file& data) {
-    const int first = storage_descriptor(index), second = storage_descriptor(data);
-    struct stat a, b;
-    if (fstat(first, &a) != 0 || fstat(second, &b) != 0) return false;
-    if (has_rights_of(a, b)) return true;
-    return owner_may_use(a, second, S_IROTH) && owner_may_use(b, first, S_IROTH) &&
-           (!is_half_closed(first, second) ||
-            (is_in_users_place(index.path) && is_in_users_place(data.path)));
-}
-
 // Whether nobody but perhaps its owner has a right to the one file that he lacks for the other.
 static bool is_no_wider(int file, int other, mode_t right) {
     file_rights a, b;
@@ -106,6 +88,26 @@ static bool is_no_wider(int file, int other, mode_t right) {
     const access_grants of_other = grants_of(b, right);
     return std::ranges::all_of(
         people, [&](const access_grant& one) { return !one.allowed || are_allowed(of_other, one); });
+}
+
+// Whether the one is closed to others who have a right to the other one.
+static bool is_half_closed(int first, int second) {
+    file_rights a, b;
+    return !read_rights(first, a) || !read_rights(second, b) ||
+           may_let_others(a, S_IROTH) != may_let_others(b, S_IROTH) ||
+           may_let_others(a, S_IWOTH) != may_let_others(b, S_IWOTH) ||
+           (a.st_gid != b.st_gid &&
+            !(is_no_wider(first, second, S_IROTH) && is_no_wider(second, first, S_IROTH)));
+}
+
+bool parts_may_meet(mapped_file& index, mapped_file& data) {
+    const int first = storage_descriptor(index), second = storage_descriptor(data);
+    struct stat a, b;
+    if (fstat(first, &a) != 0 || fstat(second, &b) != 0) return false;
+    if (has_rights_of(a, b)) return true;
+    return owner_may_use(a, second, S_IROTH) && owner_may_use(b, first, S_IROTH) &&
+           (!is_half_closed(first, second) ||
+            (is_in_users_place(index.path) && is_in_users_place(data.path)));
 }
 
 bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {

@@ -1069,16 +1069,22 @@ TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_t
 
 // Carl's own files, of which one is open to her.
 TEST_F(rights, a_private_indexed_file_gets_no_open_part_from_a_colleague) {
-    site().as("carl", R"(rm -f notes.* open.*; zorspl -b 0 wages
-        for part in dat idx lok; do mv notes.$part open.$part; done; umask 077; zorspl -b 0 wages)");
+    site().run("cp /etc/group ../group.kept; echo board:x:7200:bob >> /etc/group");
     const std::string read = "zorspl -b 0 read_notes 2>&1; true";
-    for (const std::string part : {"dat", "idx"}) {
-        site().as("ann", "mv notes." + part + " kept; mv open." + part + " notes." + part);
-        EXPECT_HOLDS(site().as("carl", read), "System error 13") << part;
-        site().as("ann", "mv notes." + part + " open." + part + "; mv kept notes." + part);
+    for (const std::string closes :
+         {"chmod 600 notes.*", "chmod 640 notes.dat notes.idx; chgrp board notes.*"}) {
+        site().as("carl", R"(rm -f notes.* open.*; zorspl -b 0 wages
+            for part in dat idx lok; do mv notes.$part open.$part; done; zorspl -b 0 wages)");
+        site().run(closes);
+        for (const std::string part : {"dat", "idx"}) {
+            SCOPED_TRACE(closes + ' ' + part);
+            site().as("ann", "mv notes." + part + " kept; mv open." + part + " notes." + part);
+            EXPECT_HOLDS(site().as("carl", read), "System error 13");
+            site().as("ann", "mv notes." + part + " open." + part + "; mv kept notes." + part);
+        }
+        EXPECT_HOLDS(site().as("carl", read), "carl earns");
     }
-    EXPECT_HOLDS(site().as("carl", read), "carl earns");
-    site().as("carl", "rm notes.* open.*");
+    site().run("rm notes.* open.*; cat ../group.kept > /etc/group");
 }
 
 TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
