@@ -102,6 +102,7 @@ TEST(at_client, a_picture_that_a_record_names_comes_from_no_foreign_server) {
             SET photo = "\\\\ann\\share\\p.png"    DISPLAY BITMAP photo @ 2,2 TO @ 3,3
             SET photo = "//Firm/parts/p.png"         DISPLAY BITMAP photo @ 4,2 TO @ 5,3
             SET photo = "C:/parts/p.png"             DISPLAY BITMAP photo @ 6,2 TO @ 7,3
+            SET photo = "//dev/null"                 DISPLAY BITMAP photo @ 10,2 TO @ 11,3  // it is here, too
             DISPLAY BITMAP "//press/logo.png" @ 8,2 TO @ 9,3
             ACCEPT k @ 1,1
         END-PROCEDURE)");

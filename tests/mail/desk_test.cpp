@@ -143,6 +143,7 @@ TEST_F(desk, subjects_are_tagged_moved_copied_edited_and_printed) {
     EXPECT_PRED_FORMAT2(IsSubstring, "Status: R\n\nLate. At one?\n\f\n", folder("Firm"));
     EXPECT_PRED_FORMAT2(IsSubstring, "Subject: Memo\n\nOrder more.\n", folder("Firm"));
     EXPECT_PRED_FORMAT2(IsSubstring, "Late. At one?", site.run("cat '#P'*"));
+    EXPECT_EQ(site.run("stat -c %a '#P'*"), "600\n");
 }
 
 TEST_F(desk, the_defaults_hold_in_the_next_session) {

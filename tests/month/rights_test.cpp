@@ -1067,6 +1067,37 @@ TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_t
     EXPECT_HOLDS(site().as("ann", "stat -c %U letter pay; rm letter pay"), "ann\nann");
 }
 
+// She exchanges it while he edits it.
+TEST_F(rights, an_editor_writes_through_no_link_of_a_colleague) {
+    site().as("carl", R"(test -e ../programs/firmO4.dat || zordict create $ZORDICT
+        cat > ~/editor << 'END'
+#!/bin/sh
+touch ~/edits; until test -e exchanged; do sleep 0.01; done; echo 'rm -r ~' >> "$1"
+END
+        chmod +x ~/editor)");
+    std::string whole_report;  // the last of the list
+    for (int line = 0; line < 9; ++line) whole_report += keys::down;
+    const struct {
+        std::string program, keys, answer;
+    } cases[] = {{"zorenq", "e", "Your text is in"},
+                 {"zorr_pnt ours.enq", whole_report + "e", "contains new file"}};
+    for (const auto& [program, keys, answer] : cases) {
+        SCOPED_TRACE(program);
+        site().as("carl",
+                  "rm -f *.enq; cp ../programs/owed.enq ours.enq; chmod 660 ours.enq; "
+                  "echo 'alias ll=ls' > ~/.bashrc");
+        terminal carl = site().at_terminal("carl", "EDIT=$HOME/editor " + program);
+        carl.wait_for("Edit");
+        carl.type(keys);
+        site().wait_until_true("test -e ../home/carl/edits");
+        site().as("ann", "ln -sf ~carl/.bashrc ours.enq; touch exchanged");
+        carl.wait_for(answer);
+        carl.hang_up();
+        carl.wait_for_end();
+        EXPECT_EQ(site().as("carl", "cat ~/.bashrc; rm -f ~/edits ours.enq exchanged"), "alias ll=ls\n");
+    }
+}
+
 // Carl's own files, of which one is open to her.
 TEST_F(rights, a_private_indexed_file_gets_no_open_part_from_a_colleague) {
     site().run("cp /etc/group ../group.kept; echo board:x:7200:bob >> /etc/group");
@@ -1204,6 +1235,45 @@ TEST_F(rights, what_is_made_of_a_file_in_a_closed_folder_is_private) {
         rm -f notes.*; (umask 077; zorspl -b 0 wages); zorspl -b 0 watched_home 2>&1; cat changes; rm changes)"),
                  "carl earns");
     site().as("carl", "rm -f ~/notes.* changes; chmod 755 ~");
+}
+
+// Nor does she get there what a server reads for him.
+TEST_F(rights, what_is_made_of_a_servers_file_in_a_closed_folder_is_private) {
+    site().write_file("../programs/paid_far.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main
+          SET words = "carl earns 4711"
+          OPEN notes CREATE INSERT notes
+          REPORT "Pay" NO-MESSAGE PRINT words REPORT FINISHED
+        END-PROCEDURE)");
+    site().as(
+        "carl",
+        R"(cd ../programs && zorcmp -ln paid_far && rm -f own* ../data/reports/* && zordict create own &&
+        zordict load own paid_far.op6 && mkdir -m 700 ~/pay && cd ~/pay && (umask 0; zorspl -b 0 paid_far)
+        cd; for format in csv lst; do echo "select words from notes format is $format" > $format.enq; done)");
+    site().run("umask 007; zorserver $PWD");
+    EXPECT_EQ(
+        site().as("carl", R"(mkdir made; cd made; export ZORDICT=$TALVEN/programs/own far=localhost:$HOME/pay
+        { REPORTDIR=$far zorprint -t $(basename ~/pay/*.xml .xml) page
+        for format in csv lst; do ZORSERVER=$far zorsql -b ~/$format; done; } > ~/out 2>&1
+        grep -l 4711 * | wc -l; find . -type f -perm /077)"),
+        "3\n");
+    // Nor does an enquiry of hers change anything there.
+    site().as("ann", "echo 'delete from notes' > tidy.enq; chmod 664 tidy.enq");
+    EXPECT_HOLDS(site().as("carl", R"(export ZORDICT=$TALVEN/programs/own ZORSERVER=localhost:$HOME/pay
+        zorsql -b $PWD/tidy 2>&1; true)"),
+                 "Others may have written");
+    // Nor does she read a private stylesheet of his in the text of her report.
+    site().as(
+        "carl",
+        R"(umask 077; echo '<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+        <xsl:template match="/"><p>earns 4711</p></xsl:template></xsl:stylesheet>' > reports/secret)");
+    site().as("ann", "zorspl -b 0 paid_far; cd reports; mv secret $(basename *.xml .xml).xsl");
+    EXPECT_HOLDS(site().as("carl", R"(export REPORTDIR=localhost:$PWD/reports
+        zorprint -t $(basename reports/*.xml .xml) page 2>&1; cat page 2>&1; true)"),
+                 "Can't open the file");
+    site().run("zorserver -s; rm -rf made tidy.enq notes.* reports/* ../home/carl/pay ../programs/own*");
 }
 
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {

@@ -235,6 +235,7 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
 // What a stylesheet of others makes of <r a="x">7&lt;b></r> in a page of the user's.
 TEST_F(converters, xsltpage_takes_from_others_what_a_page_shows_and_nothing_that_it_does) {
     write_file("r.xml", "<r a='x)'>7&lt;b><script>z</script></r>");
+    const std::string images = "file://" + (installation / "images/").string();
     const std::pair<std::string, std::string> cases[] = {
         {"<TABLE border='1'><tr><td class='{r/@a}'>a</td></tr></TABLE>",
          "<TABLE border=\"1\"><tr><td class=\"x)\">a</td></tr></TABLE>"},
@@ -254,6 +255,9 @@ TEST_F(converters, xsltpage_takes_from_others_what_a_page_shows_and_nothing_that
         {"<a><xsl:attribute name='{concat(\"on\", \"load\")}'>b</xsl:attribute>a</a>", "<a>a</a>"},
         {"<img src='a.gif'/><img src='//b/a.gif'/><img src='\\\\b\\a'/><img src='http:b'/>",
          "<img src=\"a.gif\"><img><img><img>"},
+        {"<img src='" + images + "a.gif'/><img src='" + images + "../../b'/><img src='" + images +
+             "%2e%2e/b'/>",
+         "<img src=\"" + images + "a.gif\"><img><img>"},
         {"<form action='b'><input name='c'/>a</form><iframe src='b'/><base href='b'/>", "a"},
         {"<svg xmlns='http://www.w3.org/2000/svg' onload='b'><title>a</title></svg>", "<title>a</title>"},
         {"<xsl:element name='{concat(\"scr\", \"ipt\")}'>a</xsl:element>", "a"},
