@@ -11,9 +11,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <optional>
 #include <thread>
 #include <vector>
 
+#include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/roll/log_records.h"
@@ -93,13 +95,14 @@ static std::string read_text(const char* fault) {
     return text;
 }
 
-// `login` is what follows the path: "USER TIME PROOF", or "USER ?" for a proof that answers a question.
-static bool is_admitted(std::string_view login) {
+// `login` is what follows the path: "USER TIME PROOF", or "USER ?" for a proof that answers a question. None
+// when the client isn't who he says.
+static std::optional<account> find_user(std::string_view login) {
     if (const local_peer peer = find_local_peer(client); peer.found)
-        return peer.connected && is_trusted_with_logs(peer.owner);
+        return peer.connected ? find_account(peer.owner) : std::nullopt;
     const std::size_t blank = login.find(' ');
     socket_ends ends;
-    if (blank == login.npos || !get_socket_ends(client, ends)) return false;
+    if (blank == login.npos || !get_socket_ends(client, ends)) return std::nullopt;
     const std::string user(login.substr(0, blank));
     std::string speaker = user, proof(login.substr(blank + 1));
     const bool answers = proof == login_asks;
@@ -110,8 +113,17 @@ static bool is_admitted(std::string_view login) {
         speaker += ' ' + question;
     }
     client_key = find_server_key(talvenlib + "zorserver.keys", 0, user);
-    return is_login_proof(proof, client_key, speaker, time_of_proof(answers), ends.peer, ends.own) &&
-           is_trusted_with_logs(user);
+    const bool is_his =
+        is_login_proof(proof, client_key, speaker, time_of_proof(answers), ends.peer, ends.own);
+    return is_his ? find_account(user) : std::nullopt;
+}
+
+// He gets no log that is closed to him: it has the records of private files, too.
+static int log_in(std::string_view login) {
+    const std::optional<account> user = find_user(login);
+    end_login_time();
+    if (!user || has_expired(*user) || !is_trusted_with_logs(user->name)) return EACCES;
+    return user->user == 0 ? 0 : become(*user);
 }
 
 static void prove_to_be_master() {
@@ -242,9 +254,9 @@ static shipped_log open_requested_log() {
     const std::string text = read_text("bad log file name from slave");
     const std::size_t path_end = std::min(text.find('\0'), text.size());
     shipped_log log(text.substr(0, path_end));
-    const bool admitted = is_admitted(std::string_view(text).substr(std::min(path_end + 1, text.size())));
-    end_login_time();
-    if (const int error = admitted ? log.open() : EACCES) log.refuse(error, error);
+    int error = log_in(std::string_view(text).substr(std::min(path_end + 1, text.size())));
+    if (error == 0) error = log.open();
+    if (error != 0) log.refuse(error, error);
     answer(ship_ok);
     return log;
 }

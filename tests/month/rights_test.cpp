@@ -778,6 +778,24 @@ END
               "closed\nclosed\nclosed\nopen\n");
 }
 
+// Carl may fetch logs for a mirror.
+TEST_F(rights, nobody_gets_a_log_that_is_closed_to_him) {
+    site().as("ann", R"(umask 077; mkdir ~/own && cd ~/own && touch log
+        printf 'logfile=%s/log\nlogging=yes\n' $PWD > .zor_db; zorspl -b 0 noted)");
+    site().as("root", "zorcplog");
+    EXPECT_EQ(site().as("carl", R"(python3 - ../home/ann/own/log ../log/books << 'END'
+import os, socket, struct, sys
+for log in sys.argv[1:]:
+    path = os.path.abspath(log).encode()
+    server = socket.create_connection(('127.0.0.1', 6971))
+    server.send(struct.pack('>h', len(path)) + path)
+    print(int.from_bytes(server.recv(2), 'big'))
+END
+true)"),
+              "13\n0\n");
+    site().run("zorcplog -s; rm -r ../home/ann/own");
+}
+
 // With her own text in a record there, she would come in as carl.
 TEST_F(rights, a_folder_that_was_anothers_names_no_empty_file_as_its_log) {
     site().as("carl", "mkdir -m 700 ~/.ssh && (umask 077 && : > ~/.ssh/authorized_keys)");
