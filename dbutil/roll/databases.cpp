@@ -166,8 +166,10 @@ static bool is_usable(const std::string& directory) {
 
 static void add_db(const std::string& directory) {
     if (is_ignored[directory] = !is_usable(directory); !is_ignored[directory]) return;
+    const bool is_there = access(directory.c_str(), F_OK) == 0;
     const std::string text = options.master ? "'" + directory + "' is no database of this log - "
-                                            : "Database '" + directory + "' not locked - ";
+                             : is_there     ? "Database '" + directory + "' not locked - "
+                                            : "Folder '" + directory + "' is missing - ";
     if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
         abort_run(text + "ABORTING!!");
     // Its changes since the backup are lost when the operator takes a new one and empties the log. So are

@@ -1,12 +1,14 @@
 #include "dbutil/roll/operations.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <string>
 
 #include "dbutil/roll/databases.h"
+#include "dbutil/roll/options.h"
 #include "lib/descriptor.h"
 #include "lib/file_rights.h"
 #include "lib/rightful_names.h"
@@ -189,8 +191,18 @@ static bool is_more_open(const roll_file& file, mode_t mode) {
     return stat(name.c_str(), &status) == 0 && (status.st_mode & 0666 & ~mode) != 0;
 }
 
+// Programs make folders, and the log doesn't tell, nor who may enter them.
+static void make_folder_of(const std::string& path) {
+    const std::string folder = path.substr(0, path.rfind('/'));
+    if (folder.empty() || access(folder.c_str(), F_OK) == 0) return;
+    make_folder_of(folder);
+    const rightful_place place(folder);
+    if (place.folder && check_db(folder)) mkdirat(place.folder.get(), place.name.c_str(), 0700);
+}
+
 // What stands there is replaced: the new file is as private as it was, or as it was when it was made.
 void rf_build(const log_record& record, roll_file& file) {
+    if (options.master && file.state != file_state::ignored) make_folder_of(file.path);
     if (file.state == file_state::ignored || !check_db(file.path)) return;
     count_attempt(file, op_create);
     const narrower_mask mask(record.mode());

@@ -150,8 +150,13 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     confirm(user);
     user.wait_for("Catching Up");
     const auto begin_books = [&] {
-        driver_file file{neighbour + "/text", 9};
-        return ledgers(data).create() | file.open(mode_create) | file.open_for_changes() | file.write("new");
+        int result = ledgers(data).create();
+        fs::create_directories(data + "/2027/may");
+        for (const std::string& place : {neighbour, data + "/2027/may"}) {
+            driver_file file{place + "/text", 9};
+            result |= file.open(mode_create) | file.open_for_changes() | file.write("new");
+        }
+        return result;
     };
     ASSERT_EQ(wait_for(start_program(begin_books)), 0);
     work(200);
@@ -170,7 +175,8 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     ASSERT_EQ(run("zorroll -c"), 0);
     EXPECT_EQ(acknowledge_last(user, "Mirroring finished! - zorroll.log created"), 0);
     EXPECT_TRUE(has_same_files());
-    EXPECT_EQ(file_text(other + "/neighbour/text"), "new\n");
+    for (const char* place : {"/neighbour", "/data/2027/may"})
+        EXPECT_EQ(file_text(other + place + "/text"), "new\n") << place;
     EXPECT_HOLDS(file_text(other + "/data/.zor_db"),
                  "logging=yes\nlocked=Locked by database mirroring process\n");
     EXPECT_EQ(fs::status(other + "/data/.zor_db").permissions(), fs::perms(0640));  // no mark of a batch job

@@ -273,7 +273,7 @@ TEST_F(told_log, a_locked_database_is_restored_also_below_an_open_folder) {
     write_log("1FO" + folder.file("above") + " 1IN1:x1 1FC 1FO/\x1b/x 1FC 1FO 1IN1:a1");
     EXPECT_EQ(run("zorroll -F"), 0);
     EXPECT_HOLDS(output, folder.path.string() + "' not locked - IGNORING!!");
-    EXPECT_HOLDS(file_text("zorroll.log"), "'/?' not locked - IGNORING!!");
+    EXPECT_HOLDS(file_text("zorroll.log"), "Folder '/?' is missing - IGNORING!!");
     EXPECT_EQ(found(), (records{{1, "a1"}}));
 }
 
