@@ -217,7 +217,9 @@ int delete_rec(object_info& object) {
     if (prepare_change_of_record(object) != 0 || lock_known(object) != 0) return -1;
     if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
     int result = waiting_io(object, io_op::remove, 0, altrec.data());
-    if (result < 0 && iserrno == err_changed_by_another) {
+    // A transaction has its lock still, but a SERIAL has led the driver to another record since.
+    const bool was_left = iserrno == err_not_locked && !object.known.empty();
+    if (result < 0 && (iserrno == err_changed_by_another || was_left)) {
         if (reread_known(object, get_lock, altrec.data()) != 0) return -1;
         result = waiting_io(object, io_op::remove, 0, altrec.data());
     }
