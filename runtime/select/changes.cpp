@@ -5,6 +5,7 @@
 #include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
 #include "display/display.h"
+#include "lib/scoped_value.h"
 #include "runtime/select/engine.h"
 
 // The running screen's select, if it reads the object.
@@ -53,6 +54,7 @@ static void note_new_place(object_info& object, const std::uint8_t* record) {
 // The record that was written: the program's fields hold another one's where it has read only some of them.
 static const std::uint8_t* written_record(object_info& object) {
     const bool in_part = object.loop && object.selected;
+    const scoped_value<int> kept_iserrno(iserrno);  // files without keys don't tell
     const bool is_known = in_part && object_io(object, io_op::saved_copy, 0, altrec.data()) == 0;
     return is_known ? altrec.data() : object.record();
 }
