@@ -190,6 +190,9 @@ TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
     user_terminal ann(site, "ann", {"zormail", "-s"});
     address(ann, "", "bob");
     write(ann, "Lunch\rAt one?");
+    ann.press("o", "* bob");
+    ann.press("ca" + enter, "* carl");
+    ann.close(cancel, "* bob");
     ann.press("s", "PRESS <ENTER>");
     ann.close(enter, "PRESS <ENTER>");
     ann.press("c", "Are you sure");
@@ -201,6 +204,7 @@ TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
     EXPECT_EQ(ann.wait_for_end(), 0);
     EXPECT_PRED_FORMAT2(IsSubstring, "To: bob\nSubject: Lunch\nStatus: N\n\nAt one?\n",
                         file_text(site.mailbox("bob")));
+    EXPECT_EQ(parts_for("carl"), "text/plain At one?\n\nCc: bob\n");  // once
 }
 
 TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor) {

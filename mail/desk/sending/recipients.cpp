@@ -5,6 +5,7 @@
 #include <sys/utsname.h>
 
 #include <algorithm>
+#include <set>
 
 #include "lib/site/user_registration.h"
 #include "mail/oldscreen/oldscreen.h"
@@ -51,6 +52,8 @@ static addressee address_of(const pick_entry& entry) {
     return {parts.name, parts.host, ""};
 }
 
+static std::set<std::string> served;  // with the message that is being written
+
 bool deliver_to_all(const addressee& who, std::string_view text) {
     unix_user = who.unix_user;
     std::vector<addressee> recipients;
@@ -62,7 +65,10 @@ bool deliver_to_all(const addressee& who, std::string_view text) {
 
     bool all_served = !recipients.empty();
     for (const addressee& recipient : recipients) {
+        const std::string address = mail_address(recipient.name, recipient.host);
+        if (served.contains(address)) continue;
         if (write_mail(recipient.name, recipient.host, text, true)) {
+            served.insert(address);
             info_str("Mail sent");
         } else {
             all_served = false;
@@ -72,6 +78,7 @@ bool deliver_to_all(const addressee& who, std::string_view text) {
 }
 
 void forget_recipients() {
+    served.clear();
     unix_user.clear();
     send_reg = false;
     for (pick_entry& entry : user_name_list) entry.selected = false;

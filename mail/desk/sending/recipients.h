@@ -9,7 +9,7 @@
 // An addressee who is in the pick list is marked there instead. False, after a message, for an unknown one.
 bool settle_addressee(addressee& who);
 
-// One copy for each. False when any of them didn't get it.
+// One copy for each, also when it is tried again. False when any of them didn't get it.
 bool deliver_to_all(const addressee& who, std::string_view text);
 
 void forget_recipients();
