@@ -230,7 +230,6 @@ TEST_F(old_screens, the_screen_is_printed_to_a_report_of_four_digits) {
     const std::string report = site.run("cat '#P'[0-9][0-9][0-9][0-9]");
     EXPECT_TRUE(report.starts_with(" TALVEN Screen Print\n0,80\n"));
     EXPECT_NE(report.find("Delete?"), report.npos);
-    EXPECT_EQ(site.run("stat -c %a '#P'*"), "600\n");
 }
 
 TEST_F(old_screens, a_keystroke_log_is_replayed_without_its_pauses) {

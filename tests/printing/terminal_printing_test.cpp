@@ -19,6 +19,7 @@ TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_m
     user.wait_for("SPOOLED: Screen Print - ");
     const std::string report = run("cat reports/*");
     EXPECT_EQ(report.substr(0, 50), " TALVEN Screen Print\n0,80\n0000000001\nScreen Print\n");
+    EXPECT_EQ(run("stat -c %a reports/*"), "600\n");
     EXPECT_HOLDS(report, "\1\300\20\34\34");
     EXPECT_HOLDS(report, "\34\34\23\1\200\n");
     EXPECT_HOLDS(report, "\1\300\31\1\200 \1\202Hi\1\200");
