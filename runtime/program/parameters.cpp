@@ -1,8 +1,11 @@
 // Parameters and return values: by value between routines, as texts between programs.
-#include <cstring>
-#include <fstream>
+#include <fcntl.h>
 
+#include <cstring>
+
+#include "lib/descriptor.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -243,14 +246,16 @@ static std::vector<passed_word> returned_words(op_link returns, scr_frame& frame
     return words;
 }
 
-// A CALL wants to know which words are values. Scripts that give only -p get the bare words.
+// A CALL wants to know which words are values. Scripts that give only -p get the bare words, in a folder
+// where others may lay links.
 static void write_return_file(const std::vector<passed_word>& words) {
-    std::ofstream file(return_file, std::ios::binary | std::ios::trunc);
+    std::string text;
     for (const passed_word& word : words)
-        file << word.text << (word.is_value && started_by_call ? " \n" : "\n");
-    file.close();
+        text += word.text + (word.is_value && started_by_call ? " \n" : "\n");
+    file_descriptor file(open_rightly_named(return_file, O_WRONLY | O_CREAT | O_TRUNC));
     // The caller would take a part of the last value for all of it.
-    if (!file) miscerror("Can't write return parameters file (err=%d)", errno);
+    if (!file || !write_all(file.get(), text) || !file.close())
+        miscerror("Can't write return parameters file (err=%d)", errno);
 }
 
 void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* caller) {

@@ -228,7 +228,10 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
     site().write_file("../programs/prints.spl", R"(
         PROCEDURE main REPORT FILE "page" NO-XML NO-MESSAGE PRINT "rm -r ~" END-PROCEDURE)");
     site().write_file("../programs/lists.spl", R"(
-        PROCEDURE main REPORT "List" NO-MESSAGE PRINT "one" END-PROCEDURE)");
+        PROCEDURE main RETURNING word PIC X(7)
+          REPORT "List" NO-MESSAGE PRINT "one"
+          SET word = "rm -r ~"
+        END-PROCEDURE)");
     site().as("carl", R"(echo 'alias ll=ls' > ~/.bashrc
         cd ../programs && for name in writes prints lists; do zorcmp -ln $name || exit; done)");
     site().as("ann", R"(mkdir custom_xsl
@@ -242,9 +245,9 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
     site().as("ann", R"(mkdir -m 1777 tmp && cd tmp
         for name in lists.log bad.err zorcopy.log out times; do ln -s ~/../carl/.bashrc $name; done)");
     site().as("carl", "echo 'PROCEDURE main NONSENSE' > tmp/bad.spl");
-    for (const char* command :
-         {"zorspl -b 0 -l lists", "zorcmp -ln bad", "zorcopy -b -y", "zorpp ../../programs/lists.spl out",
-          "ZORRUNSTATS=times zorspl -b 0 lists", "echo Times | zorsendmail -a times ann"})
+    for (const char* command : {"zorspl -b 0 -l lists", "zorcmp -ln bad", "zorcopy -b -y",
+                                "zorpp ../../programs/lists.spl out", "ZORRUNSTATS=times zorspl -b 0 lists",
+                                "zorspl -p times -b 0 lists", "echo Times | zorsendmail -a times ann"})
         EXPECT_EQ(site().as("carl", "cd tmp; " + std::string(command) + " > ~/said 2>&1; cat ~/.bashrc"),
                   "alias ll=ls\n")
             << command;
@@ -1120,8 +1123,7 @@ END
 TEST_F(rights, a_private_indexed_file_gets_no_open_part_from_a_colleague) {
     site().run("cp /etc/group ../group.kept; echo board:x:7200:bob >> /etc/group");
     const std::string read = "zorspl -b 0 read_notes 2>&1; true";
-    for (const std::string closes :
-         {"chmod 600 notes.*", "chmod 640 notes.dat notes.idx; chgrp board notes.*"}) {
+    for (const std::string closes : {"chmod 600 notes.*", "chmod 640 notes.* open.*; chgrp board notes.*"}) {
         site().as("carl", R"(rm -f notes.* open.*; zorspl -b 0 wages
             for part in dat idx lok; do mv notes.$part open.$part; done; zorspl -b 0 wages)");
         site().run(closes);
