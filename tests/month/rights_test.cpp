@@ -1213,6 +1213,16 @@ TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_
     site().run("rm -r pay his");
 }
 
+TEST_F(rights, nobody_writes_what_the_file_server_tells_root) {
+    site().write_file("../programs/tells.spl", R"(
+        OBJECT told TYPE TEXT FILE "/proc/self/fd/1" RECORD word PIC X(6) END-RECORD
+        PROCEDURE main SET word = "forged" INSERT told END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln tells");
+    site().run("mkdir -m 700 ../shut; umask 0; zorserver $PWD > ../shut/told");
+    site().as("ann", "ZORSERVER=localhost:$PWD zorspl -b 0 tells > ~/out 2>&1; true");
+    EXPECT_EQ(site().run("zorserver -s > ../said; grep -c forged ../shut/told; rm -r ../shut"), "0\n");
+}
+
 // Where the server's mask counts, and not his.
 TEST_F(rights, what_a_server_makes_of_a_private_file_is_private) {
     site().write_file("../programs/audited.spl", R"(
