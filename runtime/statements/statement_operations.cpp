@@ -243,6 +243,7 @@ bool call_routine(const std::uint8_t* op, bool with_parameters) {
         how.arguments = get(op, op_do_operands::params);
         how.targets = get(op, op_do_operands::returning);
     }
+    escape = 0;  // what the user has cancelled before isn't this routine's
     do_procedure(get(op, op_do_operands::routine), how);
     sub_screen = escape != 0 && (flags & do_flags::sub_screen) != 0;
     return sub_screen == 0;

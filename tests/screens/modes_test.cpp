@@ -879,6 +879,47 @@ TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town20    5\n");
 }
 
+// Nothing else does, nor does a step that was cancelled on the way.
+TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
+    const std::string page = "DO more SAME ONCE SUB-SCREEN", list = "DO more SUB-SCREEN",
+                      alone = "DO more SAME ONCE", really = "Really cancel entry?";
+    const std::string one_field = " DETAIL ACCEPT town @ 5,10 HELP 'Town?' ", undo = "DO undo END-CONFIRM",
+                      looks = " PRIMARY others REVIEW OCCURS 3 ALLOW search entry DETAIL ACCEPT pet @ 6,10 ";
+    const std::string found = " 10 town10    5\n", entered = found + " 15           0\n";
+    const struct {
+        std::string call, second, typed, question, answer, stored;
+    } cases[] = {
+        {page, one_field + "CONFIRM NOT-CONFIRMED " + undo, "e15\r" + cancel, "", "", found},
+        {page, one_field + "CONFIRM AFTER " + undo, "e15\rx\rn\r", "", "", found},
+        {page, one_field + "AFTER DO undo", "e15\r" + cancel, "", "", found},
+        {list, looks, "e15\re" + cancel + cancel + cancel, "", "", entered},
+        {list, looks, "e" + cancel + "e15\r" + cancel + cancel, "", "", entered},
+        {alone, one_field, "e15\r" + stop_all, really, "y", found},
+        {alone, one_field, "e15\r" + stop_all, really, "n" + cancel, entered},
+        {alone, one_field, "c12\r" + stop_all, not_updated, enter, found},
+    };
+    bool has_confirm = false;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.call + test.second + testing::PrintToString(test.typed + test.answer));
+        const std::string end = (has_confirm = !has_confirm) ? "CONFIRM AUTO END-CONFIRM" : "";
+        const customers shop(1, R"(
+            FIELD pet PIC 999
+            OBJECT others TYPE INDEXED FILE "others" RECORD pet END-RECORD KEY pet
+            PROCEDURE undo END-PROCEDURE
+            SCREEN main PRIMARY cust ALLOW search entry correct
+            BEFORE OPEN others CREATE
+            DETAIL ACCEPT code @ 2,10 )" +
+                                    test.call + " " + end + " END-SCREEN SCREEN more" + test.second +
+                                    " END-SCREEN");
+        terminal user = shop.start();
+        user.wait_for("Correct");
+        press(user, test.typed, test.question);
+        user.type(test.answer + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), test.stored);
+    }
+}
+
 TEST(modes, correct_only_what_the_file_can_change) {
     screen_program program(R"(
         OBJECT prices TYPE CSV FILE "prices.csv" RECORD price PIC 999 END-RECORD

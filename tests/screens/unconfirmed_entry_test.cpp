@@ -21,7 +21,8 @@ struct order_desk : testing::Test {
     screen_program program{objects + R"(
         OBJECT scratch TYPE SEQUENTIAL RECORD mark PIC 9 END-RECORD
         MODE book PROMPT "Book" PERFORM booking
-        SCREEN main PRIMARY orders ALLOW entry correct book
+        MODE quick PROMPT "Quick" ENTRY-ONCE PROCESS
+        SCREEN main PRIMARY orders ALLOW entry correct book quick
         BEFORE
             OPEN scratch TEMPORARY  INSERT scratch
         DETAIL
@@ -29,8 +30,10 @@ struct order_desk : testing::Test {
             ACCEPT due @ 3,10 HELP "Due?"
             ACCEPT wanted @ 4,10 LOOK-UP items HELP "Item?"
             ACCEPT price @ 5,10 HELP "Price?"
-            CONFIRM END-CONFIRM
+            IF SCREEN-MODE = quick DO remark SAME ONCE END-IF
+            CONFIRM WHEN SCREEN-MODE <> quick END-CONFIRM
         END-SCREEN
+        SCREEN remark DETAIL ACCEPT mark @ 7,10 HELP "Remark?" END-SCREEN
         PROCEDURE booking
             BEGIN WORK
             GET items KEY IS 1 LOCK  SET stock -= 1  UPDATE items
@@ -124,6 +127,8 @@ TEST_F(order_desk, a_lost_line_ends_the_program_and_leaves_nothing_behind) {
         {"when asked whether to cancel", "e2\r\33OH", "Really cancel entry?"},
         {"in a correction", "c\r2/3/2024\r", "Item?"},
         {"at the CONFIRM of a correction", "c\r\r\r8\r", "Confirm (Y/N)?"},
+        {"on the second screen of an entry that nobody confirms", "q2\r1/3/2024\r1\r9\r", "Remark?"},
+        {"when asked there", "q2\r1/3/2024\r1\r9\r\33[19~", "Really cancel entry?"},
         {"in a transaction", "by\r", "Mark?", 255},
         {"at the CONFIRM of a transaction", "by\r1\r", "Up-Arrow", 255},
     };

@@ -157,3 +157,9 @@ bool conf_backout() {
     stop_exit_all();
     return confirm_box(box_title, 0, text_of(runtime_text::really_cancel), false, false) != confirm_no;
 }
+
+bool leaves_step(int mode_flags) {
+    constexpr int enters = mode_rec::process | mode_rec::entry;
+    if (must_backout == 0) return false;
+    return (mode_flags & enters) != enters || conf_backout() || must_backout != 0;  // lost at the question
+}

@@ -10,3 +10,6 @@ confirm_answer get_conf(op_link record, int mode_flags);
 
 // True when the entry is to be cancelled.
 bool conf_backout();
+// Whether the user leaves all screens, or has lost his line, before he has come to the step's end: that isn't
+// to be stored.
+bool leaves_step(int mode_flags);

@@ -261,7 +261,10 @@ step_end get_mode(op_link routine, bool fill) {
         if (ref_rev) redraw_rows(routine);
         if (!only_moved) refresh_states(routine);
         const int key = next_key();
-        if (key == di_key_cancel) return step_end::done;
+        if (key == di_key_cancel) {
+            escape = 0;  // a step that was cancelled here doesn't take the caller's with it
+            return step_end::done;
+        }
         only_moved = move_along_bar(key);
         if (!only_moved)
             if (const step_end result = act_on_key(routine, key); result != step_end::done) return result;

@@ -81,7 +81,6 @@ static step_end run_on_found_rows(op_link routine, int flags) {
 }
 
 static step_end run_on_record(op_link routine, int flags, op_link start_field) {
-    escape = 0;
     const bool finds_first = (table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency) &&
                              (flags & mode_rec::current) && primary_object(routine);
     const step_end result =
@@ -125,6 +124,7 @@ static step_end run_action(op_link routine, int flags, mode_run how) {
 
 step_end run_mode(op_link routine, int mode_flags, mode_run how) {
     if (only_enters(mode_flags) && (mode_flags & mode_rec::once)) how.once = true;
+    escape = 0;
     const step_end result = only_if_it_ends_screen(run_action(routine, mode_flags, how));
     if (result == step_end::done && !how.once && (scr->flags & frame_resort)) sel_ask_re_sort();
     return result;

@@ -175,6 +175,7 @@ walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& s
 walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed, bool may_go_on) {
     walk_stop stop;
     if (with_confirm) {
+        const scoped_value cancelled(escape);  // whatever NOT-CONFIRMED calls
         proc_unlock(routine, mode_flags, true);
         iserrno = 0;  // no change has failed
         if (const op_link confirm = confirm_of(routine))

@@ -98,6 +98,7 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
         proc_unlock(confirm.routine, confirm.mode_flags, true);
         iserrno = error;
     }
+    const scoped_value answer(escape);  // whatever the sections call
     const auto statements = [&] { return confirm.run(section); };
     walk_stop stop = confirmed ? statements() : run_not_confirmed(confirm.routine, statements);
     confirm.trigger(confirmed ? trigger_confirmed : trigger_not_confirmed);
@@ -120,6 +121,7 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
     if (const walk_stop stop = before_question(confirm)) return stop;
     if (sub_screen != 0) return walk_ended;
     keep_own_record();
+    if (leaves_step(mode_flags)) return after_answer(confirm, false);
 
     confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {

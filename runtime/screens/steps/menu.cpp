@@ -166,6 +166,7 @@ int wait_on_button(di_key button) {
 }
 
 bool after_section_goes_back(op_link routine) {
+    const scoped_value outcome(escape);  // of the screen, whatever the section calls
     const walk_stop stop = proc_group(routine, table_get(routine, screen_rec::s_after), mode_rec::entry);
     if (stop.code() != op_back_to_detail || must_backout > 0) return false;
     if (must_backout < 0) stop_exit_all();
