@@ -920,6 +920,18 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     }
 }
 
+TEST(modes, work_on_the_record_shown_where_none_can_be_named) {
+    const customers shop(
+        3,
+        "SCREEN main PRIMARY cust FIND-FOR-CURRENCY ALLOW search remove DETAIL ACCEPT code @ 2,10 WHEN "
+        "SCREEN-MODE = entry SHOW-VALUE ACCEPT town @ 3,10 CONFIRM END-CONFIRM END-SCREEN");
+    terminal user = shop.start();
+    press(user, "", "town10");
+    press(user, "ry\r" + down, "town20");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 20 town20    5\n 30 town30    5\n");
+}
+
 TEST(modes, correct_only_what_the_file_can_change) {
     screen_program program(R"(
         OBJECT prices TYPE CSV FILE "prices.csv" RECORD price PIC 999 END-RECORD

@@ -144,13 +144,25 @@ static input_end enter_key_field(op_link routine, accept_desc input, std::span<m
     }
 }
 
+static bool is_asked(const accept_desc& input) {
+    return !input.is_control() && is_key(input) && !is_fixed_key_part(input);
+}
+
 static op_link previous_key_field(const accept_desc& from) {
     for (op_link operation = from.get(accept_rec::previous); operation != 0;) {
         const accept_desc input = get_acc(operation, false);
-        if (!input.is_control() && is_key(input) && !is_fixed_key_part(input)) return operation;
+        if (is_asked(input)) return operation;
         operation = input.get(accept_rec::previous);
     }
     return 0;
+}
+
+bool asks_for_key(op_link routine) {
+    for (const auto operation :
+         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next))
+        if (table_get(operation, op_record::code) == op_accept && is_asked(get_acc(operation, false)))
+            return true;
+    return false;
 }
 
 // None for a key that leads to another field.

@@ -12,6 +12,8 @@ enum class find_result {
     cancelled_on_row,  // of the screen's object, which may have changed meanwhile
 };
 find_result find(op_link routine);
+// Whether that asks for anything in the current mode.
+bool asks_for_key(op_link routine);
 
 // Whether the field (field_rec) of an ACCEPT with this WHEN chain is part of the key that orders the screen's
 // selection: 1 ascending, -1 descending, 0 not.

@@ -54,19 +54,21 @@ static step_end run_on_following_rows(op_link routine, int flags) {
 }
 
 // The fields of the key are often closed in the mode itself.
-static find_result find_for_mode(op_link routine) {
+template <class Result>
+static Result in_mode_find(Result (*look)(op_link), op_link routine) {
     const scoped_value mode(scr->mode);
     mode_np(mode_rec::find, true);
-    return find(routine);
+    return look(routine);
 }
 
-// FIND-FOR-CURRENCY: the user names each record before the mode works on it.
+// FIND-FOR-CURRENCY: the user names each record before the mode works on it. Where he can't, it works on the
+// one that is shown.
 static step_end run_on_found_rows(op_link routine, int flags) {
     conf_esc = 0;
     int runs = 0;
     step_end result = step_end::done;
     auto found = find_result::not_found;
-    while (result == step_end::done && (found = find_for_mode(routine)) != find_result::cancelled) {
+    while (result == step_end::done && (found = in_mode_find(find, routine)) != find_result::cancelled) {
         if (found == find_result::not_found) continue;
         show_found_rows(routine);
         result = proc_modes(routine, flags);
@@ -82,7 +84,8 @@ static step_end run_on_found_rows(op_link routine, int flags) {
 
 static step_end run_on_record(op_link routine, int flags, op_link start_field) {
     const bool finds_first = (table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency) &&
-                             (flags & mode_rec::current) && primary_object(routine);
+                             (flags & mode_rec::current) && primary_object(routine) &&
+                             in_mode_find(asks_for_key, routine);
     const step_end result =
         finds_first ? run_on_found_rows(routine, flags) : proc_modes(routine, flags, start_field);
     return result == step_end::done && corrects_every_row(routine, flags)
