@@ -15,6 +15,8 @@
 #include "runtime/program/program_end.h"
 #include "runtime/reports/reports.h"
 #include "runtime/screens/screens.h"
+#include "runtime/screens/steps/step_record.h"
+#include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
 
@@ -234,6 +236,22 @@ static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
 
 // --- programs ---
 
+// A second page of the record may name its file, too.
+static bool reads_record_again(op_link routine, int flags) {
+    if (!(flags & do_flags::same) || !scr->selection) return false;
+    const object_info* const object = primary_object(routine);
+    return object && step_about(*object);
+}
+
+// What that reads doesn't take back what the user has typed on the first page.
+static void do_page(op_link routine, const call_settings& how) {
+    const row_fields fields = sel_row_fields(scr->selection);
+    row_keeper keeper;
+    keeper.start(fields);
+    do_procedure(routine, how);
+    keeper.put_back();
+}
+
 bool call_routine(const std::uint8_t* op, bool with_parameters) {
     const int flags = get(op, op_do_operands::flags);
     call_settings how{.flags = flags,
@@ -244,7 +262,8 @@ bool call_routine(const std::uint8_t* op, bool with_parameters) {
         how.targets = get(op, op_do_operands::returning);
     }
     escape = 0;  // what the user has cancelled before isn't this routine's
-    do_procedure(get(op, op_do_operands::routine), how);
+    const op_link routine = get(op, op_do_operands::routine);
+    reads_record_again(routine, flags) ? do_page(routine, how) : do_procedure(routine, how);
     sub_screen = escape != 0 && (flags & do_flags::sub_screen) != 0;
     return sub_screen == 0;
 }

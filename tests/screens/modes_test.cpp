@@ -879,6 +879,23 @@ TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town20    5\n");
 }
 
+TEST(modes, store_what_was_typed_before_a_second_page_that_reads_the_same_file) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10
+            ACCEPT town @ 3,10
+            DO more SAME ONCE SUB-SCREEN
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more PRIMARY cust DETAIL ACCEPT credit @ 5,10 HELP "Credit?" END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "town10");
+    press(user, "c\rnew\r", "Credit?");
+    press(user, "7\r", question);
+    press(user, "y\r", correct_help);
+    EXPECT_EQ(shop.stored(), " 10 new       7\n");
+}
+
 // Nothing else does, nor does a step that was cancelled on the way.
 TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     const std::string page = "DO more SAME ONCE SUB-SCREEN", list = "DO more SUB-SCREEN",
