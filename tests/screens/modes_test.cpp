@@ -308,6 +308,22 @@ TEST(modes, act_on_the_record_on_the_screen_whatever_they_have_performed_before)
     }
 }
 
+TEST(modes, show_their_record_again_when_a_screen_has_shown_another_in_its_place) {
+    const std::string modes = "MODE again PROMPT \"Again\" CURRENT PERFORM look ";
+    const std::string routines = R"(
+        PROCEDURE main DO shop-form END-PROCEDURE
+        PROCEDURE look SAVE cust DO shop-form RESTORE cust END-PROCEDURE )";
+    customers shop(4, modes + routines + "SCREEN shop-form PRIMARY cust ALLOW search remove again DETAIL " +
+                          fields + "CONFIRM WHEN SCREEN-MODE <> again END-CONFIRM END-SCREEN");
+    terminal user = shop.start();
+    press(user, down, "town20");
+    press(user, "a" + down, "town30");
+    press(user, cancel, "town20");
+    press(user, "a" + down + "ry\r" + down, "town40");
+    press(user, cancel, "town20");
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 town40    5\n");
+}
+
 TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     const customers shop(4, "FIELD least PIC 999 MODE lowest PROMPT \"Least\" PERFORM ask " +
                                 form("WHERE code >= :least ALLOW search remove lowest", R"(

@@ -119,14 +119,14 @@ bool follow_program(step_record& step, int mode_flags) {
     const record_place& own = step.own.place;
     if (!own.object || is_unused_or_undone(own)) return false;
     object_info& object = *own.object;
-    const bool is_deleted =
+    const bool has_deleted =
         object.count.deletes != own.used.deletes && has_no_record(object) && object.rowid == own.rowid;
-    if (is_deleted || is_led_away(step)) {
+    if ((has_deleted && !return_to_own_record(step, false)) || is_led_away(step)) {
         step.own = seen_now(object);
         return true;
     }
     const row_id now = record_place_of(object).rowid;
-    if (rowid_is_null(now) || now != own.rowid)
+    if (has_deleted || rowid_is_null(now) || now != own.rowid)  // it was another one
         stay_on_own_record(step, mode_flags);
     else
         forget_reads(own);
