@@ -114,6 +114,7 @@ void do_procedure(op_link routine, const call_settings& how) {
     const abandoned_frame guard{frame, window};
     make_current(&frame);
     exit_status = 0;
+    const scoped_value<std::int16_t> of_callers_field(re_enter, 0);
     if (frame.customisation) call_trigger(frame.customisation, trigger_screen_load);
     run_routine(routine, how);
     if (frame.customisation) call_trigger(frame.customisation, trigger_screen_exit);

@@ -125,6 +125,28 @@ TEST(modes, ask_over_the_value_that_the_statements_of_a_field_have_given_it) {
     }
 }
 
+TEST(modes, ask_on_the_screen_before_a_field_also_when_that_is_checked_again_unasked) {
+    const customers shop(1, R"(
+        FIELD reason PIC X(8)
+        SCREEN main PRIMARY cust ALLOW entry-once
+        DETAIL
+            ACCEPT code @ 2,10 HELP "Code?" BEFORE-ACCEPT DO ask END-BEFORE-ACCEPT
+            ACCEPT town @ 3,10 HELP "Town?"
+                VALIDATIONS IF town = "again" RE-ENTER code AUTO END-IF END-VALIDATIONS
+            CONFIRM AUTO END-CONFIRM
+        END-SCREEN
+        SCREEN ask ALLOW entry-once DETAIL ACCEPT reason @ 5,10 HELP "Reason?" END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Reason?");
+    press(user, "a\r", "Code?");
+    press(user, "15\r", "Town?");
+    press(user, "again\r", "Reason?");
+    press(user, "b\r", "Town?");
+    user.type("new\r");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       0\n");
+}
+
 TEST(modes, change_the_file_only_when_confirmed) {
     const customers shop(2, form());
     terminal user = shop.start();
