@@ -4,6 +4,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -63,7 +64,7 @@ static std::string shell_name(const std::string& file) {
 
 namespace {
 
-// Everything an exec needs, made before a fork so that the child only makes system calls.
+// Everything an exec needs.
 struct prepared_program {
     std::string file;
     arg_vector arguments, script_arguments;
@@ -77,13 +78,14 @@ struct prepared_program {
         if (given_environment) environment = pointers(*given_environment);
     }
 
-    // Returns only when it fails, with errno.
-    void run() {
+    // The start takes what execve() takes, and returns an error number.
+    template <class Start>
+    int run(Start start) {
         char** variables = environment.empty() ? environ : environment.data();
-        execve(file.c_str(), argv.data(), variables);
+        const int error = start(file.c_str(), argv.data(), variables);
         // No header, or one that names a missing interpreter.
-        if (errno == ENOEXEC || errno == ENOENT)
-            execve(script_arguments[0].c_str(), script_argv.data(), variables);
+        if (error != ENOEXEC && error != ENOENT) return error;
+        return start(script_arguments[0].c_str(), script_argv.data(), variables);
     }
 };
 
@@ -106,27 +108,24 @@ int fexec(const std::string& program, const arg_vector& arguments, const arg_vec
     const std::string file = find_program(program, keep_rights);
     if (file.empty()) return -1;
     prepared_program prepared(file, arguments, environment);
-    // The child tells through the pipe why it can't run; a successful exec closes it.
-    int failure_pipe[2];
-    if (pipe2(failure_pipe, O_CLOEXEC) != 0) return -1;
     flush_output();
-    const pid_t child = fork();
-    if (child == 0) {
-        signal(SIGALRM, SIG_DFL);  // an ignored one would stay ignored in the program
-        if (keep_rights || drop_rights()) prepared.run();
-        const int error = errno;
-        [[maybe_unused]] const ssize_t told = write(failure_pipe[1], &error, sizeof error);
-        _exit(255);
-    }
-    close(failure_pipe[1]);
-    int error = 0;
-    ssize_t length;
-    do {
-        length = child > 0 ? read(failure_pipe[0], &error, sizeof error) : 0;
-    } while (length < 0 && errno == EINTR);
-    close(failure_pipe[0]);
-    if (length == sizeof error) message("Can't exec %s (errno=%d)", file.c_str(), error);
-    return child;
+    // Unlike a fork, this costs the same however much memory this program has.
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(
+        &attributes, static_cast<short>(POSIX_SPAWN_SETSIGDEF | (keep_rights ? 0 : POSIX_SPAWN_RESETIDS)));
+    sigset_t alarm;  // an ignored one would stay ignored in the program
+    sigemptyset(&alarm);
+    sigaddset(&alarm, SIGALRM);
+    posix_spawnattr_setsigdefault(&attributes, &alarm);
+    pid_t child = -1;
+    const int error = prepared.run([&](const char* path, char* const* words, char* const* variables) {
+        return posix_spawn(&child, path, nullptr, &attributes, words, variables);
+    });
+    posix_spawnattr_destroy(&attributes);
+    if (error == 0) return child;
+    message("Can't exec %s (errno=%d)", file.c_str(), error);
+    return -1;
 }
 
 // The signal can come at any moment, so its coming alone is no sure end of a wait. What a program still
@@ -207,7 +206,11 @@ int overlay(const std::string& program, const arg_vector& arguments, const arg_v
     if (file.empty()) return -1;
     prepared_program prepared(file, arguments, environment);
     flush_output();
-    if (keep_rights || drop_rights()) prepared.run();
+    if (keep_rights || drop_rights())
+        prepared.run([](const char* path, char* const* words, char* const* variables) {
+            execve(path, words, variables);
+            return errno;
+        });
     return -1;
 }
 
