@@ -131,3 +131,14 @@ dictionary_layout gen_ob_dict(std::string_view name) {
             return object;
     }
 }
+
+bool has_same_record(const object_layout& old, const object_layout& object) {
+    const auto lies_alike = [](const object_field& a, const object_field& b) {
+        const auto form = [](const object_field& field) {
+            return is_numeric(field.desc) ? field.desc & ~(fd_integers | fd_rounded) : 0;
+        };
+        return a.offset == b.offset && a.size == b.size && a.occurs == b.occurs && a.type == b.type &&
+               form(a) == form(b);
+    };
+    return old.record_size == object.record_size && std::ranges::equal(old.fields, object.fields, lies_alike);
+}

@@ -31,6 +31,10 @@ struct dictionary_layout {
 // Leaves the object's record in `dict.obj`.
 dictionary_layout gen_ob_dict(std::string_view name);
 
+// Whether records of the one are good for the other: a field that only shows its values in another way, or
+// under another name, changes nothing.
+bool has_same_record(const object_layout& old, const object_layout& object);
+
 // Reads an object's record into `dict.obj`, waiting a moment for one that is being entered. The dictionary
 // that has it, or -1.
 int get_object_named(std::string_view name);

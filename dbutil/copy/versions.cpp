@@ -6,7 +6,9 @@
 #include <ctime>
 #include <optional>
 #include <set>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_layouts.h"
@@ -88,6 +90,28 @@ static std::optional<definition> find_old_version(const definition& object, int 
     return std::nullopt;
 }
 
+// Another object may still have the old file, or other records in it than those that this one's fields copy.
+static void tell_who_shares_file(const definition& object, const copy_side& source) {
+    std::vector<std::string> sharers;
+    put(dict.obj.data(), dict_object::obj_name, "");
+    pos_object(source.dictionary, 1);
+    while (nxt_object(source.dictionary) >= 0) {
+        const definition other = definition_in_buffer();
+        const std::string old_name = old_version_mark + std::to_string(other.number) + "-" + object.name;
+        const bool is_own =
+            other.name == object.name || other.name == old_name.substr(0, dict_object::obj_name.length);
+        if (!is_own && data_file_name(other.file, other.version) == source.file)
+            sharers.push_back(other.name);
+    }
+    for (const std::string& name : sharers) {
+        if (name.starts_with(old_version_mark) && has_same_record(gen_ob_dict(name).layout, source.layout))
+            continue;
+        note_loss();
+        raise_level(level_warning);
+        mess("%s '%s' %s", text_of(tx::object), name.c_str(), text_of(tx::shares_file));
+    }
+}
+
 static void convert(const definition& object, const definition& old) {
     if (settings.num_zorcopys > 0) return multi_zorcopy(object.name);
     mess("%s %s", text_of(tx::object_heading), object.name.c_str());
@@ -97,6 +121,7 @@ static void convert(const definition& object, const definition& old) {
     if (!destination) return;
     copy_plan plan = join(std::move(*source), std::move(*destination));
     plan.is_conversion = !settings.loads();
+    if (plan.is_conversion) tell_who_shares_file(object, plan.source);
     close_dict();
     if (troubles.fatal) return mess("%s", text_of(tx::cannot_convert));
     if (copy_file(plan) == copy_result::whole && !settings.loads() && !settings.copy_data_area)

@@ -188,19 +188,6 @@ static bool has_same_file(const object_layout& object) {
                letter(static_cast<std::uint8_t>(object.suffix));
 }
 
-// Whether records of the one are good for the other: a field that only shows its values in another way, or
-// under another name, changes nothing.
-static bool has_same_record(const object_layout& old, const object_layout& object) {
-    const auto lies_alike = [](const object_field& a, const object_field& b) {
-        const auto form = [](const object_field& field) {
-            return is_numeric(field.desc) ? field.desc & ~(fd_integers | fd_rounded) : 0;
-        };
-        return a.offset == b.offset && a.size == b.size && a.occurs == b.occurs && a.type == b.type &&
-               form(a) == form(b);
-    };
-    return old.record_size == object.record_size && std::ranges::equal(old.fields, object.fields, lies_alike);
-}
-
 static bool is_same(const std::uint8_t* record, const object_field& field) {
     return get(record, dict_field::fld_desc) == field.desc &&
            get(record, dict_field::fld_size) == field.size &&
