@@ -193,7 +193,8 @@ static bool is_more_open(const roll_file& file, mode_t mode) {
 
 // Programs make folders, and the log doesn't tell, nor who may enter them.
 static void make_folder_of(const std::string& path) {
-    const std::string folder = path.substr(0, path.rfind('/'));
+    const std::size_t end = path.rfind('/');
+    const std::string folder = end == path.npos ? "" : path.substr(0, end);
     if (folder.empty() || access(folder.c_str(), F_OK) == 0) return;
     make_folder_of(folder);
     const rightful_place place(folder);
