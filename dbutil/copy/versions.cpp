@@ -90,6 +90,16 @@ static std::optional<definition> find_old_version(const definition& object, int 
     return std::nullopt;
 }
 
+// Whether the object of that old definition has its records in the new file, too, or already in its own.
+static bool needs_no_old_file(const std::string& old_name, const definition& object,
+                              const copy_side& source) {
+    if (!has_same_record(gen_ob_dict(old_name).layout, source.layout)) return false;
+    if (get_object_named(old_name.substr(old_name.find('-') + 1)) < 0) return true;  // a long name was cut
+    const definition now = definition_in_buffer();
+    return data_file_name(now.file, now.version) == data_file_name(object.file, object.version) ||
+           now.has_file(now.type == 'I' ? ".idx" : "");
+}
+
 // Another object may still have the old file, or other records in it than those that this one's fields copy.
 static void tell_who_shares_file(const definition& object, const copy_side& source) {
     std::vector<std::string> sharers;
@@ -104,8 +114,7 @@ static void tell_who_shares_file(const definition& object, const copy_side& sour
             sharers.push_back(other.name);
     }
     for (const std::string& name : sharers) {
-        if (name.starts_with(old_version_mark) && has_same_record(gen_ob_dict(name).layout, source.layout))
-            continue;
+        if (name.starts_with(old_version_mark) && needs_no_old_file(name, object, source)) continue;
         note_loss();
         raise_level(level_warning);
         mess("%s '%s' %s", text_of(tx::object), name.c_str(), text_of(tx::shares_file));

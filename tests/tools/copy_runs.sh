@@ -274,10 +274,10 @@ for object in cities towns; do check "the $object" "$(lines_of $object | tr '\n'
 TALVEN=$installed
 
 # --- two objects on one file
-shared() { # VERSION FIELDS OTHER-VERSION OTHER-FIELDS
+shared() { # VERSION FIELDS OTHER-VERSION OTHER-FIELDS [OTHER-FILE]
     define "FIELD sh-nr PIC 9(6) FIELD sh-name PIC X(4) FIELD sh-new PIC X FIELD sh-rest PIC XXX
         OBJECT ob-mine TYPE ISAM FILE \"shared\" VERSION \"$1\" RECORD sh-nr $2 END-RECORD KEY IS sh-nr UNIQUE
-        OBJECT ob-yours TYPE ISAM FILE \"shared\" VERSION \"$3\" RECORD sh-nr $4 END-RECORD KEY IS sh-nr UNIQUE"
+        OBJECT ob-yours TYPE ISAM FILE \"${5:-shared}\" VERSION \"$3\" RECORD sh-nr $4 END-RECORD KEY IS sh-nr UNIQUE"
 }
 shared a sh-name a sh-name
 echo '1,Ann' > short.txt
@@ -286,7 +286,7 @@ shared b 'sh-name sh-new' a sh-name
 run zorcopy -bY ob-mine
 says 'a file that another object still has' 1 "'ob-yours' has its records in the same file" "/shareda' not removed!"
 rm sharedb.*
-shared c 'sh-name sh-new' b 'sh-name sh-new'
+shared c 'sh-name sh-new' c 'sh-name sh-new'
 run zorcopy -bY ob-mine
 says 'one that both had' 0 'Old version of data removed'
 shared d sh-name d 'sh-new sh-rest'
@@ -294,6 +294,11 @@ zorcopy -bY ob-mine > messages
 shared e 'sh-name sh-new' e 'sh-new sh-rest'
 run zorcopy -bY ob-mine
 says 'other records in it' 1 "-ob-yours' has its records in the same file" "/sharedd' not removed!"
+shared f sh-name f sh-name
+zorcopy -bY ob-mine > messages
+shared g sh-name f sh-name moved
+run zorcopy -bY ob-mine ob-yours
+says 'two that part' 1 "-ob-yours' has its records in the same file" "/movedf' = 1"
 
 printf 'logging=on\nlogfile=log\n' > .zor_db
 run zorcopy -bY
