@@ -208,18 +208,21 @@ END
 run -b evening
 check 'so are those that it returns' "$output" $'12:30:00 46110 12:50:00\n12:30:00 46110 12:50:00'
 
-program seasons <<'END'
+summer_time=CET-1CEST,M3.5.0,M10.5.0/3
+TZ=$summer_time program seasons <<'END'
 FIELD stamp TYPE DATE-TIME  FIELD i PIC 99
 PROCEDURE main
   FOR i = 1 TO 7 STEP 6
     SET stamp = date-time(julian(9, i, 2026), 12:00, TRUE)
     MESSAGE stamp " " str(hour(stamp)) " " time-from-date-time(stamp, TRUE)
   END-FOR
+  SET stamp = {ts '2026-07-09 12:00:00'}
+  MESSAGE stamp
 END-PROCEDURE
 END
-TZ=CET-1CEST,M3.5.0,M10.5.0/3 run -b seasons
+TZ=$summer_time run -b seasons
 check 'noon in winter and in summer' "$output" \
-    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00'
+    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2026 12:00:00'
 
 program looking <<'END'
 FIELD entry1 PIC X(4)

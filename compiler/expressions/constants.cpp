@@ -201,7 +201,16 @@ static constant_value timestamp_constant(std::string_view text) {
     if (seconds >= seconds_per_day || day <= day_of_1970 || day > 49710) return {};
     const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
     const bool is_utc = shape.type == column_type::date_time && since_1970 > seconds_per_day;
+    shape.has_local_timestamp = !is_utc;
     return {.value = double(is_utc ? to_utc(since_1970) : since_1970)};
+}
+
+void settle_timestamp(code_link chain, column_type target) {
+    const code_link literal = shape.has_local_timestamp ? single_literal(chain) : 0;
+    if (literal == 0 || target != column_type::date_time) return;
+    const auto local = static_cast<std::int64_t>(literal_value(literal));
+    i_store_val(static_cast<double>(to_utc(local)), desc_time,
+                code_at(get_code(literal, op_literal_operands::literal)));
 }
 
 int put_constant() {
