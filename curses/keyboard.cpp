@@ -207,8 +207,9 @@ static std::string take_character(int lead) {
     return bytes;
 }
 
-// The first byte that stands for it in the data; 0 when Latin-1 has none, or when the terminal sends no
-// UTF-8. A letter that some systems paste in two parts becomes one, which comes in place of the first part.
+// The first byte that stands for it in the data; 0 when that has no such letter, or when the terminal sends
+// no UTF-8. A letter that some systems paste in two parts becomes one, which comes in place of the first
+// part.
 static int typed_character(int lead) {
     const std::string bytes = take_character(lead);
     const bool in_utf8 = output_encoding() == character_output::data_is_utf8;
@@ -223,7 +224,11 @@ static int typed_character(int lead) {
     }
     const bool is_refused_mark = !in_utf8 && columns_of_letter(code) == 0;
     if (!is_refused_mark) last_letter = code;
-    if (!in_utf8) return code >= 0xA0 && code <= 0xFF ? static_cast<int>(code) : 0;
+    if (!in_utf8) {
+        std::string letter;
+        append_data(letter, code);
+        return code >= 0xA0 && letter != "?" ? static_cast<unsigned char>(letter[0]) : 0;
+    }
     if (code == 0) return 0;
     held.insert(0, bytes, 1);
     rest_of_letter = bytes.size() - 1;
