@@ -11,6 +11,7 @@ export TMPDIR=$work/tmp
 program more << 'END'
 FIELD slot PIC 99  FIELD sales PIC 999 OCCURS 3  FIELD note PIC X(6)  FIELD nr PIC 9(5)  FIELD filling PIC X(60)
 OBJECT plans TYPE SEQUENTIAL FILE "plans" RECORD slot sales note END-RECORD
+OBJECT listed TYPE CSV FILE "listed.csv" RECORD slot END-RECORD
 OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
 PROCEDURE main  OPEN plans CREATE  OPEN many CREATE
   FOR slot = 1 TO 4  SET sales[1] = slot  SET sales[2] = 10 * slot  SET note = "n"  INSERT plans  END-FOR
@@ -19,6 +20,7 @@ END-PROCEDURE
 END
 zorspl -b more < /dev/null
 zordict load firm more.op6 > /dev/null
+printf '3\n1\n' > listed.csv
 
 ask() { # TEXT [OPTION]: the lines that are shown, and the status
     printf '%s\n' "$1" > q.enq
@@ -44,6 +46,7 @@ gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where o
     '1002|3|14.000000/0'
 says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
+gives 'select slot from plans where slot in (select slot from listed)' 1/3/0
 gives 'select sum(quantity) from order-lines where order-no > 99' 0
 gives 'select sum(nr * 1000 + 0.25) from many' 4501500750.000000/0
 gives 'select * from customers order by town' '1002|Harbour Garage|Hull/1001|Baker & Sons|Leeds/1003|Mill Lane School|York/0'

@@ -49,6 +49,7 @@ static std::vector<saved_entry> save_stack(query_head& head) {
             reinterpret_cast<const std::uint8_t*>(texts.emplace_back(stack_text(entry)).data());
     }
     head.waiting_texts.swap(texts);
+    sp = -1;  // reading a text file stores values, too
     return saved;
 }
 
