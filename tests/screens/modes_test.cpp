@@ -667,6 +667,22 @@ TEST(modes, tell_not_confirmed_why_a_change_has_failed) {
     user.wait_for("4: error 100.");
 }
 
+TEST(modes, run_not_confirmed_once_also_when_a_screen_is_cancelled_there) {
+    const customers shop(1, "FIELD turn PIC 9 reason PIC X(8) " + form("ALLOW search entry-once", R"(
+        CONFIRM NOT-CONFIRMED
+            SET turn += 1
+            DO ask SUB-SCREEN
+        AFTER DISPLAY concat("turn ", str(turn), ".") @ 12,1
+        END-CONFIRM)") + R"(
+        SCREEN ask ALLOW entry-once DETAIL ACCEPT reason @ 10,10 HELP "Reason?" END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "town10");
+    press(user, "e15\rnew\r7\rn\r", "Reason?");
+    press(user, cancel, "turn 1.");
+    press(user, "e16\rnew\r7\rn\r", "Reason?");
+    press(user, cancel, "turn 2.");
+}
+
 TEST(modes, go_on_where_an_entry_was_cancelled_when_not_confirmed_asks_for_a_later_field) {
     const customers shop(1, form("", "CONFIRM NOT-CONFIRMED RE-ENTER END-CONFIRM"));
     terminal user = shop.start();

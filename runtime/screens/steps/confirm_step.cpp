@@ -107,6 +107,7 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
         stop = confirm.run(confirm_rec::after);
     }
     if (confirm.buttons_disabled) show_ok_cancel(ok_cancel_enable);
+    if (!confirmed) sub_screen = 0;  // nothing cancels the step once more
     if (stop != walk_ended || confirmed || confirm.mode_flags == in_menu) return stop;
     return confirm.mode_flags & mode_rec::correct ? backed_out : declined;
 }

@@ -103,7 +103,6 @@ void keep_own_record() {
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
 static void stay_on_own_record(const step_record& step, int mode_flags) {
     object_info& object = *step.own.place.object;
-    const scoped_value<int> kept_iserrno(iserrno);
     if (rowid_is_null(step.own.place.rowid) || !return_to_own_record(step, false)) {
         if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
         // They tell its place to the next step, which may read the same other record as this one.
@@ -119,6 +118,7 @@ bool follow_program(step_record& step, int mode_flags) {
     const record_place& own = step.own.place;
     if (!own.object || is_unused_or_undone(own)) return false;
     object_info& object = *own.object;
+    const scoped_value<int> kept_iserrno(iserrno);
     const bool has_deleted =
         object.count.deletes != own.used.deletes && has_no_record(object) && object.rowid == own.rowid;
     if ((has_deleted && !return_to_own_record(step, false)) || is_led_away(step)) {
