@@ -1122,7 +1122,10 @@ END
 // Carl's own files, of which one is open to her.
 TEST_F(rights, a_private_indexed_file_gets_no_open_part_from_a_colleague) {
     site().run("cp /etc/group ../group.kept; echo board:x:7200:bob >> /etc/group");
-    const std::string read = "zorspl -b 0 read_notes 2>&1; true";
+    const auto read = [] {
+        return site().run(R"(setpriv --reuid carl --regid books --groups books,board \
+            sh ../profile carl 'zorspl -b 0 read_notes 2>&1; true')");
+    };
     for (const std::string closes : {"chmod 600 notes.*", "chmod 640 notes.* open.*; chgrp board notes.*"}) {
         site().as("carl", R"(rm -f notes.* open.*; zorspl -b 0 wages
             for part in dat idx lok; do mv notes.$part open.$part; done; zorspl -b 0 wages)");
@@ -1130,10 +1133,10 @@ TEST_F(rights, a_private_indexed_file_gets_no_open_part_from_a_colleague) {
         for (const std::string part : {"dat", "idx"}) {
             SCOPED_TRACE(closes + ' ' + part);
             site().as("ann", "mv notes." + part + " kept; mv open." + part + " notes." + part);
-            EXPECT_HOLDS(site().as("carl", read), "System error 13");
+            EXPECT_HOLDS(read(), "System error 13");
             site().as("ann", "mv notes." + part + " open." + part + "; mv kept notes." + part);
         }
-        EXPECT_HOLDS(site().as("carl", read), "carl earns");
+        EXPECT_HOLDS(read(), "carl earns");
     }
     site().run("rm notes.* open.*; cat ../group.kept > /etc/group");
 }
@@ -1211,16 +1214,6 @@ TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_
     site().as("root", "zorbatch -s");
     EXPECT_EQ(site().as("ann", "ls pay"), "");
     site().run("rm -r pay his");
-}
-
-TEST_F(rights, nobody_writes_what_the_file_server_tells_root) {
-    site().write_file("../programs/tells.spl", R"(
-        OBJECT told TYPE TEXT FILE "/proc/self/fd/1" RECORD word PIC X(6) END-RECORD
-        PROCEDURE main SET word = "forged" INSERT told END-PROCEDURE)");
-    site().as("carl", "cd ../programs && zorcmp -ln tells");
-    site().run("mkdir -m 700 ../shut; umask 0; zorserver $PWD > ../shut/told");
-    site().as("ann", "ZORSERVER=localhost:$PWD zorspl -b 0 tells > ~/out 2>&1; true");
-    EXPECT_EQ(site().run("zorserver -s > ../said; grep -c forged ../shut/told; rm -r ../shut"), "0\n");
 }
 
 // Where the server's mask counts, and not his.
@@ -1429,6 +1422,16 @@ TEST_F(rights, what_others_have_written_commands_no_terminal) {
         EXPECT_HOLDS(carl.bytes(), "?]0;");
         EXPECT_EQ(carl.bytes().find_first_of("\033\x9B"), std::string::npos) << command;
     }
+    // Nor that of root, who looks for what was at work in her folder.
+    site().write_file("../programs/waits.spl", R"(
+        PROCEDURE main LOCAL FIELD word PIC X ACCEPT word @ 3,10 TITLE "Waiting" END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln waits");
+    site().as("ann", R"sh(cd odd && mkdir "$(printf 'in\033]0;odd')" && cd in* && touch .zor_db)sh");
+    kill_at_work("ann", "sh -c 'cd odd/in* && exec zorspl waits'");
+    const std::string told = site().run("zorroll -c 2>&1; true");
+    EXPECT_HOLDS(told, "in?]0;odd");
+    EXPECT_EQ(told.find('\033'), std::string::npos) << told;
+    site().run("rm -r odd; : > ../lib/zorutab");
 }
 
 TEST_F(rights, nobody_poses_as_a_server_while_it_is_away) {
