@@ -1216,6 +1216,18 @@ TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_
     site().run("rm -r pay his");
 }
 
+TEST_F(rights, nobody_reads_what_the_file_server_tells_root) {
+    site().write_file("../programs/told.spl", R"(
+        OBJECT told TYPE TEXT FILE "/proc/self/fd/1" RECORD word PIC X(30) END-RECORD
+        PROCEDURE main EXTRACT told MESSAGE word END-EXTRACT END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln told");
+    site().run(
+        "mkdir -m 700 ../shut; umask 022; echo backup key 4711 > ../shut/out; zorserver $PWD >> ../shut/out");
+    const std::string told = site().as("ann", "ZORSERVER=localhost:$PWD zorspl -b 0 told 2>&1; true");
+    EXPECT_EQ(told.find("4711"), std::string::npos) << told;
+    site().run("zorserver -s; rm -r ../shut");
+}
+
 // Where the server's mask counts, and not his.
 TEST_F(rights, what_a_server_makes_of_a_private_file_is_private) {
     site().write_file("../programs/audited.spl", R"(
