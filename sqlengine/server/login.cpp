@@ -93,6 +93,7 @@ static int become_user(std::string name, int seed, std::string_view password, bo
     user_name = name.substr(0, longest_name);
     store_zor_user_info(entry);
     const int error = become(*user);
+    if (error == 0 && !debugging) replace_kept_files();  // a table can lie anywhere, also in /proc/self/fd/1
     return debugging ? 0 : error;
 }
 

@@ -1216,7 +1216,7 @@ TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_
     site().run("rm -r pay his");
 }
 
-TEST_F(rights, nobody_reads_what_the_file_server_tells_root) {
+TEST_F(rights, nobody_reads_what_a_server_tells_root) {
     site().write_file("../programs/told.spl", R"(
         OBJECT told TYPE TEXT FILE "/proc/self/fd/1" RECORD word PIC X(30) END-RECORD
         PROCEDURE main EXTRACT told MESSAGE word END-EXTRACT END-PROCEDURE)");
@@ -1225,7 +1225,16 @@ TEST_F(rights, nobody_reads_what_the_file_server_tells_root) {
         "mkdir -m 700 ../shut; umask 022; echo backup key 4711 > ../shut/out; zorserver $PWD >> ../shut/out");
     const std::string told = site().as("ann", "ZORSERVER=localhost:$PWD zorspl -b 0 told 2>&1; true");
     EXPECT_EQ(told.find("4711"), std::string::npos) << told;
-    site().run("zorserver -s; rm -r ../shut");
+    // Nor what the SQL server does.
+    site().as("carl", "cd ../programs; rm -f own*; zordict create own; zordict load own told.op6");
+    site().run(R"(zorserver -s; echo 'Open sesame' | zorpwd carl
+        echo backup key 4711 > ../shut/out; ZORDICT=$PWD/../programs/own zordbc >> ../shut/out)");
+    odbc_client carl(odbc_port);
+    EXPECT_EQ(carl.log_in("DSN=own;UID=carl", "Open sesame").status, 0);
+    const int statement = carl.new_statement();
+    EXPECT_EQ(carl.request(odbc_execute, statement, "select word from told").status, 0);
+    EXPECT_EQ(carl.request(odbc_fetch, statement).data.find("4711"), std::string::npos);
+    site().run("zordbc -s; rm -r ../shut ../programs/own*");
 }
 
 // Where the server's mask counts, and not his.
