@@ -51,9 +51,10 @@ static void note_new_place(object_info& object, const std::uint8_t* record) {
     }
 }
 
-// The record that was written: the program's fields hold another one's where it has read only some of them.
-static const std::uint8_t* written_record(object_info& object) {
-    const bool in_part = object.loop && object.selected;
+// The record that was written: the program's fields hold other values where it has read or written only some
+// of them.
+static const std::uint8_t* written_record(object_info& object, std::uint32_t fields) {
+    const bool in_part = object.loop && (object.selected || fields != 0);
     const scoped_value<int> kept_iserrno(iserrno);  // files without keys don't tell
     const bool is_known = in_part && object_io(object, io_op::saved_copy, 0, altrec.data()) == 0;
     return is_known ? altrec.data() : object.record();
@@ -117,7 +118,7 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
     if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
     note_new_key(object);
     if (const int result = update(object, options, nullptr, fields); result < 0) return result;
-    const std::uint8_t* const record = written_record(object);
+    const std::uint8_t* const record = written_record(object, fields);
     note_loop_update(object, record);
     note_new_place(object, record);
     sel_state* const select = select_over(object);
