@@ -261,7 +261,8 @@ bool call_routine(const std::uint8_t* op, bool with_parameters) {
         how.arguments = get(op, op_do_operands::params);
         how.targets = get(op, op_do_operands::returning);
     }
-    escape = 0;  // what the user has cancelled before isn't this routine's
+    // What the user has cancelled before isn't this routine's. Others may ask for it.
+    if (flags & do_flags::sub_screen) escape = 0;
     const op_link routine = get(op, op_do_operands::routine);
     reads_record_again(routine, flags) ? do_page(routine, how) : do_procedure(routine, how);
     sub_screen = escape != 0 && (flags & do_flags::sub_screen) != 0;
