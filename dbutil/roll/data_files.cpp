@@ -142,6 +142,10 @@ static void keep_descriptors_spare() {
     while ((open_files.size() + 1) * of_a_file + spare > limit.rlim_cur && close_least_needed()) continue;
 }
 
+void forget_replacements() {
+    for (auto& [key, file] : files) file.replaced_at = 0;
+}
+
 void close_data_files() {
     for (auto& [key, file] : files) {
         close_data_file(file);

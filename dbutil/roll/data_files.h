@@ -58,7 +58,8 @@ void close_data_file(roll_file& file);
 void close_all_names(const roll_file& file);  // before another file takes its place
 // Frees a descriptor, but none of the file last asked for. Ends the run when that can't be done.
 void close_a_data_file();
-void close_data_files();  // at the end of a log, whose offsets and numbers mean nothing to the next one
+void forget_replacements();  // when the log begins anew, but the files go on
+void close_data_files();     // at the end of a log, whose offsets and numbers mean nothing to the next one
 
 // Repeats a call that gives 0 or an error number for as long as it lacks descriptors.
 bool lacks_descriptors(int error);

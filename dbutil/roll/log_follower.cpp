@@ -144,7 +144,6 @@ void log_follower::forget_transactions() {
 void log_follower::restart() {
     reader.restart();
     forget_transactions();
-    for (auto& [id, writer] : sessions)
-        for (auto& [handle, open] : writer.files) open.file->first_name->replaced_at = 0;
+    forget_replacements();
     records = 0;
 }
