@@ -198,7 +198,8 @@ static void make_folder_of(const std::string& path) {
     if (folder.empty() || access(folder.c_str(), F_OK) == 0) return;
     make_folder_of(folder);
     const rightful_place place(folder);
-    if (place.folder && check_db(folder)) mkdirat(place.folder.get(), place.name.c_str(), 0700);
+    if (place.folder && check_db(folder))
+        with_room([&] { return mkdirat(place.folder.get(), place.name.c_str(), 0700) == 0 ? 0 : errno; });
 }
 
 // What stands there is replaced: the new file is as private as it was, or as it was when it was made.
