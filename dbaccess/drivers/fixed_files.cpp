@@ -64,8 +64,8 @@ static std::int64_t wanted_record(const io_call& call) {
     return current_start(call);
 }
 
-// The system knows a process, not its objects: when one of these unlocks its records or is closed, what others
-// have locked in the same file is free, too. So they lock it again.
+// The system knows a process, not its objects: when one of these unlocks its records or is closed, what
+// others have locked in the same file is free, too. So they lock it again.
 static std::map<int, std::set<std::pair<std::int64_t, int>>> locked_records;  // places and lengths, by handle
 
 static bool is_one_file(int one, int other) {
@@ -86,6 +86,7 @@ static void free_locks(int handle, Free free) {
 }
 
 static int fixed_release(const io_call& call) {
+    if (!locked_records.contains(call.handle)) return 0;  // others keep theirs without a gap
     free_locks(call.handle, [&] { io_lock(call.handle, 0, 0, SEEK_SET, io_locking::unlock); });
     return 0;
 }
