@@ -102,6 +102,8 @@ static bool needs_no_old_file(const std::string& old_name, const definition& obj
 
 // Another object may still have the old file, or other records in it than those that this one's fields copy.
 static void tell_who_shares_file(const definition& object, const copy_side& source) {
+    const auto has_dat_file = [](char type) { return type == 'I' || type == 'C'; };
+    const bool is_dat_file = has_dat_file(source.layout.file_type);
     std::vector<std::string> sharers;
     put(dict.obj.data(), dict_object::obj_name, "");
     pos_object(source.dictionary, 1);
@@ -110,7 +112,8 @@ static void tell_who_shares_file(const definition& object, const copy_side& sour
         const std::string old_name = old_version_mark + std::to_string(other.number) + "-" + object.name;
         const bool is_own =
             other.name == object.name || other.name == old_name.substr(0, dict_object::obj_name.length);
-        if (!is_own && data_file_name(other.file, other.version) == source.file)
+        if (!is_own && has_dat_file(other.type) == is_dat_file &&
+            data_file_name(other.file, other.version) == source.file)
             sharers.push_back(other.name);
     }
     for (const std::string& name : sharers) {
