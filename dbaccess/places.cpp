@@ -126,8 +126,10 @@ void restore_position(object_info& object) {
     if (!object.known.empty()) {
         object.place = place == object_info::passed_record ? place : object_info::moved_record;
         object.rowid = before;
-    } else if (object.o_index > 1 || place == object_info::before_record)  // the start of a file without keys
+    } else if (object.o_index > 1 || place == object_info::before_record) {
+        const scoped_value<int> kept_iserrno(iserrno);  // a pipe has no start to go to
         pos_file(object, get_first, scratch_record());
+    }
 }
 
 // The record at which the file stood is gone, or its key is another now: reading goes on from where it was.
