@@ -238,7 +238,10 @@ static walk_stop behind_last_statement(mode_step& step) {
     // What is stored isn't undone by a screen that was called afterwards.
     if (std::exchange(sub_screen, 0) && !(scr->flags & frame_stored)) return cancel(step, true);
     if (step.confirm != 0) return walk_ended;
-    if (leaves_step(step.flags)) return cancel(step, true);
+    if (leaves_step(step.flags)) {
+        escape = 1;  // for the first page, too
+        return cancel(step, true);
+    }
     if (step.kind() != 0) {
         const walk_stop back = last_checks(step.routine, step.clicked, step.tracked());
         step.going_back = back.at_operation();
