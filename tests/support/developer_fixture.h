@@ -18,7 +18,7 @@ struct developer_test : testing::Test {
     std::map<std::string, std::string> environment = {{"ZORDICT", "firm"}, {"ZORUSRDICT", ""}, {"EDIT", ""}};
 
     // The sample's sources, its data and its dictionary.
-    void load_order_book() const { book.run("cp -p '" loaded_sample "'/* ."); }
+    void load_order_book() const { book.load_sample(); }
 
     // Teaches a dictionary, which is made if need be, the fields and objects of a 4GL text.
     void define(const std::string& definitions, const std::string& dictionary = "firm") {

@@ -40,7 +40,7 @@ struct sample : testing::Test {
         )");
     }
 
-    void load() const { book.run("cp -p '" loaded_sample "'/* ."); }
+    void load() const { book.load_sample(); }
 
     std::string result_of(const std::string& program) const {
         book.run("zorcmp -ln " + program);

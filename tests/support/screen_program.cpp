@@ -47,6 +47,10 @@ void screen_program::write_file(const std::string& name, const std::string& cont
     std::ofstream(directory / name) << content;
 }
 
+void screen_program::load_sample() const {
+    run("cp -p '" loaded_sample "'/* .");
+}
+
 void screen_program::compile(const std::string& name, const std::string& source, const std::string& options) {
     write_file(name + ".spl", source + "\n");
     run("zorcmp -l " + options + " " + name);

@@ -36,6 +36,8 @@ class screen_program {
     // throws that when it fails.
     std::string run(const std::string& command) const;
     void write_file(const std::string& name, const std::string& content) const;  // in the data directory
+    void load_sample()
+        const;  // there, compiled, with its data and its dictionary; for tests with uses_sample(NAME)
 
     std::filesystem::path installation;
     std::filesystem::path directory;    // of the sources and the data; programs start there
