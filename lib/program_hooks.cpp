@@ -45,6 +45,7 @@ static std::string no_text() {
 program_hooks hooks = {
     .tidy_up = end_program,
     .close_a_file = answer_nothing,
+    .write_out_reports = [] {},
     .texts = {},
     .ioerror = report_ioerror,
     .execerror = report_text,

@@ -21,6 +21,7 @@ struct program_hooks {
     // The program. `tidy_up` ends it, or leaves by an exception; it never returns to its caller.
     void (*tidy_up)(int status);
     int (*close_a_file)();                // frees one descriptor after an open failed for lack of one
+    void (*write_out_reports)();          // before another program starts, which may read them
     std::span<const message_text> texts;  // the program's own message texts, numbers from 10000
 
     // Reports of fatal errors. They end the program through `tidy_up`.

@@ -101,6 +101,7 @@ static bool drop_rights() {
 static void flush_output() {
     di_end_batch_line();
     std::fflush(nullptr);
+    hooks.write_out_reports();
 }
 
 int fexec(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {

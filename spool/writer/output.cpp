@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "lib/descriptor.h"
+#include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "spool/printing/printing.h"
 
@@ -63,6 +64,7 @@ void flush_reports() {
 }
 
 void watch_report(spool_ctx& report) {
+    hooks.write_out_reports = flush_reports;
     [[maybe_unused]] static const int once = pthread_atfork(flush_reports, nullptr, nullptr);
     watched().push_back(&report);
 }
