@@ -38,6 +38,8 @@ for user in ann bob carl; do
     install -d -o $number -g 7000 home/$user
     install -o $number -g 7000 -m 660 /dev/null /var/mail/$user
 done
+cp -a /etc etc  # this machine's own lists may be replaced meanwhile
+mount --bind etc /etc
 mount --bind passwd /etc/passwd
 mount --bind group /etc/group
 chown -R carl:books programs data log
@@ -84,7 +86,7 @@ static std::vector<pid_t> living_children() {
 firm::~firm() {
     for (std::vector<pid_t> left; !(left = living_children()).empty(); usleep(10'000))
         for (const pid_t child : left) kill(child, SIGKILL);
-    for (const char* list : {"/etc/passwd", "/etc/group"}) umount(list);
+    for (const char* mounted : {"/etc/passwd", "/etc/group", "/etc"}) umount(mounted);
 }
 
 std::vector<std::string> firm::login(const std::string& user, const std::string& line) const {

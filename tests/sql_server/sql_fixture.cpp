@@ -104,6 +104,8 @@ void sql_server::SetUp() {
     write_file("../passwd",
                "root:x:0:0::/:\nann:x:7001:7001::/:\nbob:x:7002:7001::/:\neve:x:7003:7001::/:\n");
     write_file("../group", "root:x:0:\nstaff:x:7001:\nbooks:x:7010:ann\n");
+    ASSERT_EQ(shell("cp -a /etc ../etc"), 0);  // this machine's own lists may be replaced meanwhile
+    ASSERT_EQ(mount((folder + "/etc").c_str(), "/etc", nullptr, MS_BIND, nullptr), 0);
     for (const std::string list : {"/passwd", "/group"})
         ASSERT_EQ(mount((folder + list).c_str(), ("/etc" + list).c_str(), nullptr, MS_BIND, nullptr), 0);
     ASSERT_EQ(shell("cd .. && chmod 755 . && mkdir -m 1777 tmp && " configuration_script " $TALVEN && "
@@ -123,7 +125,7 @@ void sql_server::TearDown() {
     wait_until([&] { return sessions().empty(); });
     const std::string messages = read_file("../messages");
     EXPECT_EQ(messages.find("Sanitizer"), messages.npos) << messages;
-    for (const char* list : {"/etc/passwd", "/etc/group"}) umount(list);
+    for (const char* mounted : {"/etc/passwd", "/etc/group", "/etc"}) umount(mounted);
     std::filesystem::remove_all(folder);
 }
 
