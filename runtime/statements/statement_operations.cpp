@@ -236,20 +236,11 @@ static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
 
 // --- programs ---
 
-// A second page of the record may name its file, too.
-static bool reads_record_again(op_link routine, int flags) {
-    if (!(flags & do_flags::same) || !scr->selection) return false;
+// The step whose record the routine reads again, as its second page, and may store.
+static step_record* step_with_page(op_link routine, int flags) {
+    if (!(flags & do_flags::same) || !scr->selection || only_enters(scr->mode_flags())) return nullptr;
     const object_info* const object = primary_object(routine);
-    return object && step_about(*object);
-}
-
-// What that reads doesn't take back what the user has typed on the first page.
-static void do_page(op_link routine, const call_settings& how) {
-    const row_fields fields = sel_row_fields(scr->selection);
-    row_keeper keeper;
-    keeper.start(fields);
-    do_procedure(routine, how);
-    keeper.put_back();
+    return object ? step_about(*object) : nullptr;
 }
 
 bool call_routine(const std::uint8_t* op, bool with_parameters) {
@@ -264,7 +255,10 @@ bool call_routine(const std::uint8_t* op, bool with_parameters) {
     // What the user has cancelled before isn't this routine's. Others may ask for it.
     if (flags & do_flags::sub_screen) escape = 0;
     const op_link routine = get(op, op_do_operands::routine);
-    reads_record_again(routine, flags) ? do_page(routine, how) : do_procedure(routine, how);
+    if (step_record* const step = step_with_page(routine, flags))
+        run_second_page(*step, [&] { do_procedure(routine, how); });
+    else
+        do_procedure(routine, how);
     sub_screen = escape != 0 && (flags & do_flags::sub_screen) != 0;
     return sub_screen == 0;
 }

@@ -950,6 +950,37 @@ TEST(modes, store_what_was_typed_before_a_second_page_that_reads_the_same_file) 
     EXPECT_EQ(shop.stored(), " 10 new       7\n");
 }
 
+// Clerk and colleague hold no lock: what neither has typed on this page isn't his change.
+TEST(modes, a_second_page_that_reads_the_record_again_is_cancelled_alone_and_keeps_what_others_store) {
+    const customers shop(3, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT credit @ 2,10 HELP "Credit?"
+            DO more SAME ONCE
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more PRIMARY cust DETAIL
+            ACCEPT code @ 5,10 HELP "Code?"
+            CONFIRM PROMPT "Page 2?" END-CONFIRM
+        END-SCREEN)");
+    std::fstream(shop.installation / "lib/zorctrl").seekp(ctrl_opt_locks).put('Y');
+    terminal user = shop.start();
+    colleague other(shop);
+    press(user, "", "Correct");
+    press(user, "c", "Credit?");
+    other.does(colleague::renames, 10);
+    press(user, "7\r", "Code?");
+    press(user, "15\r", "Page 2?");
+    expect_message(user, "n\r", not_updated);
+    press(user, "", question);
+    press(user, "y\r", correct_help);
+    press(user, down + "c8\r", "Code?");
+    press(user, "25\r", "Page 2?");
+    press(user, "y\r", question);
+    other.does(colleague::renames, 25);
+    press(user, "y\r", correct_help);
+    EXPECT_EQ(shop.stored(), " 10 u10       7\n 25 u25       8\n 30 town30    5\n");
+}
+
 // Nothing else does, nor does a step that was cancelled on the way.
 TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     const std::string page = "DO more SAME ONCE SUB-SCREEN", list = "DO more SUB-SCREEN",

@@ -5,6 +5,7 @@
 
 #include "dbaccess/record_layer.h"
 #include "lib/scoped_value.h"
+#include "runtime/field_addressing.h"
 #include "runtime/screens/steps/steps.h"
 
 // An object without a current record still has the number of the last one: the user is at its place.
@@ -97,6 +98,36 @@ void keep_own_record() {
     const bool is_changed = object.count.updates != own.used.updates;
     if (!return_to_own_record(*step, true)) return;
     if (is_changed) step->own.values = as_last_seen(object);
+    own = record_place_of(object);
+}
+
+void run_second_page(step_record& step, const std::function<void()>& page) {
+    record_place& own = step.own.place;
+    object_info& object = *own.object;
+    const std::vector<std::uint8_t> first(object.record(), object.record() + object.layout.record_size);
+    std::vector<std::uint8_t> before = first;
+    if (const auto seen = as_last_seen(object); !seen.empty())
+        copy_fl_fields(object, selected_fields(), before.data(), seen.data());
+    const io_counters used = object.count;
+    page();
+    seen_record now = seen_now(object);
+    if (is_undone(own) || now.values.empty() || now.place.rowid != own.rowid) return;
+    const bool has_stored = object.count.updates != used.updates;
+    for (const object_field& field : object.layout.fields) {
+        const auto of = [&](const std::uint8_t* record) {
+            return std::span(record + field.offset, field.width());
+        };
+        const auto old = of(before.data()), typed = of(first.data());
+        const bool typed_anew = has_stored && !std::ranges::equal(of(object.record()), old);
+        if (std::ranges::equal(typed, old) || typed_anew) continue;
+        std::ranges::copy(typed, object.record() + field.offset);
+        std::ranges::copy(old, now.values.begin() + field.offset);
+    }
+    copyout(object);
+    const scoped_value<int> kept_iserrno(iserrno);
+    step.own.values = now.values;
+    if (!return_to(own, now.values, true)) return;
+    forget_reads(own);
     own = record_place_of(object);
 }
 

@@ -8,6 +8,8 @@
 // 3. A roll-back leaves the object without a current record, but the user is still where the step has begun.
 #pragma once
 
+#include <functional>
+
 #include "runtime/screens/lists/screen_rows.h"
 
 struct seen_record {
@@ -40,6 +42,10 @@ bool return_to_own_record(const step_record& step, bool with_lock);
 // Before the user is asked again. What the step's statements have read, or a program that they have called,
 // has ended the lock of its record: it is taken anew, unless they have gone to another one.
 void keep_own_record();
+// A second page that reads the step's record again, and may store it. Then the first one goes on with the
+// record as it is now and with what the user has changed there: neither what he has cancelled on the second
+// page nor what others have stored counts as his.
+void run_second_page(step_record& step, const std::function<void()>& page);
 // Behind the step's last statements: stays on its own record, or goes where these have led. True when they
 // have led to another one, or have removed it: `show_where_led` tells the user.
 bool follow_program(step_record& step, int mode_flags);
