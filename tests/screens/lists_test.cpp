@@ -12,7 +12,7 @@ constexpr int first_row = 2, lines = 4;
 const std::string marker = "◆";
 
 // The mode Tell shows the current record's code and how often it has run, so that a test knows when the
-// program has dealt with all keys before it. A town named "ask" or "skip" is no town.
+// program has dealt with all keys before it. A town named "ask", "skip" or "undo" is no town.
 static std::string list_screen(const std::string& clauses) {
     return R"(
         FIELD told PIC 9999
@@ -24,7 +24,10 @@ static std::string list_screen(const std::string& clauses) {
             ACCEPT town @ 3,10
             ACCEPT credit @ 3,20 DEFAULT 5
             IF town = "skip" CONTINUE-ENTRY END-IF
-            CONFIRM WHEN SCREEN-MODE = remove OR town = "ask" END-CONFIRM
+            IF town = "undo" TRANSACTION BEGIN END-IF
+            CONFIRM WHEN SCREEN-MODE = remove OR town = "ask"
+                CONFIRMED IF town = "undo" TRANSACTION ROLL-BACK END-IF
+            END-CONFIRM
         END-SCREEN
         PROCEDURE telling
             SET told += 1
@@ -109,14 +112,17 @@ TEST(lists, draw_no_row_again_for_page_keys_held_at_their_ends) {
 }
 
 TEST(lists, keep_their_rows_in_sight_while_new_ones_are_entered) {
-    const std::string declined = "46\rask\r\rn\r", taken = "10\rnew\r\r\r", skipped = "47\rskip\r\r";
-    const std::string refused = declined + taken + skipped, stored = "45\rnew\r\r", open = "48\rnext\r";
+    const std::string declined = "46\rask\r\rn\r", taken = "10\rnew\r\r\r", skipped = "47\rskip\r\r",
+                      undone = "49\rundo\r\r";
+    const std::string refused = declined + taken + skipped + undone, stored = "45\rnew\r\r",
+                      open = "48\rnext\r";
     const struct {
         int customers;
         std::string typed, picture;
     } cases[] = {{2, refused + stored + refused + open, "10 20 45 48"},
                  {9, refused + refused + open, "20 30 40 48"},
-                 {0, declined + skipped + open, "- - - 48"}};
+                 {0, declined + skipped + open, "- - - 48"},
+                 {0, undone + stored + undone + open, "- - 45 48"}};
     for (const auto& test : cases) {
         const customers shop(test.customers, list_screen("PRIMARY cust REVIEW-FROM-START"));
         list_user list(shop);

@@ -80,10 +80,11 @@ static void mark_current_row(op_link routine) {
 void return_after_roll_back(op_link routine) {
     object_info* const object = primary_object(routine);
     step_record* const step = object ? step_about(*object) : nullptr;
-    if (!step || !scr->selection || rowid_is_null(step->begun.place.rowid) || !has_no_record(*object) ||
+    if (!step || !scr->selection || !has_no_record(*object) ||
         step->begun.place.roll_backs == object->roll_backs)
         return;
     step->is_undone = true;
+    if (rowid_is_null(step->begun.place.rowid)) return;  // an entry in an empty file
     const seen_record& begun = step->begun;
     const bool is_there = return_to(begun.place, begun.values, false);
     if (scr->selection->has(sel_no_row_yet)) {  // selected anew: `redraw_rows` looks for the record
@@ -109,11 +110,12 @@ static bool is_undone(op_link routine) {
 
 bool show_after_roll_back(op_link routine, int mode_flags) {
     return_after_roll_back(routine);
-    if (!is_undone(routine) || scr->selection->has(sel_no_row_yet)) return false;
+    if (!is_undone(routine)) return false;
     if (only_enters(mode_flags)) {
         scr->flags &= ~frame_stored;
         if (has_review(routine)) return false;  // the line is free again
     }
+    if (scr->selection->has(sel_no_row_yet)) return false;
     if (has_review(routine) && has_current_row(routine) && !ref_rev)
         show_row(routine);  // no other line has changed
     else
