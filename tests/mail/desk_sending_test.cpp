@@ -198,13 +198,18 @@ TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
     ann.press("c", "Are you sure");
     ann.press("x\r", "Enter Y or N");
     ann.close("n\r", "Are you sure");
+    ann.press("s", "PRESS <ENTER>");
+    ann.close(enter, "PRESS <ENTER>");
+    EXPECT_EQ(parts_for("carl"), "text/plain At one?\n\nCc: bob\n");  // once
+    ann.type("e");
+    write(ann, "at Joe's");
     std::filesystem::remove(site.mailbox("bob"));
     store(site.mailbox("bob"), "");
     ann.type("s");
     EXPECT_EQ(ann.wait_for_end(), 0);
-    EXPECT_PRED_FORMAT2(IsSubstring, "To: bob\nSubject: Lunch\nStatus: N\n\nAt one?\n",
+    EXPECT_PRED_FORMAT2(IsSubstring, "To: bob\nSubject: Lunch at Joe's\nStatus: N\n\nAt one?\n",
                         file_text(site.mailbox("bob")));
-    EXPECT_EQ(parts_for("carl"), "text/plain At one?\n\nCc: bob\n");  // once
+    EXPECT_PRED_FORMAT2(IsSubstring, "Subject: Lunch at Joe's\n", file_text(site.mailbox("carl")));
 }
 
 TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor) {

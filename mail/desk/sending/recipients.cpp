@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "lib/site/user_registration.h"
 #include "mail/oldscreen/oldscreen.h"
@@ -52,9 +53,9 @@ static addressee address_of(const pick_entry& entry) {
     return {parts.name, parts.host, ""};
 }
 
-static std::set<std::string> served;  // with the message that is being written
+static std::set<std::pair<std::string, std::string>> served;  // the addresses, each with what has reached it
 
-bool deliver_to_all(const addressee& who, std::string_view text) {
+bool deliver_to_all(const addressee& who, std::string_view text, const std::string& written) {
     unix_user = who.unix_user;
     std::vector<addressee> recipients;
     if (!unix_user.empty() || !who.name.empty())
@@ -65,10 +66,10 @@ bool deliver_to_all(const addressee& who, std::string_view text) {
 
     bool all_served = !recipients.empty();
     for (const addressee& recipient : recipients) {
-        const std::string address = mail_address(recipient.name, recipient.host);
-        if (served.contains(address)) continue;
+        const std::pair copy(mail_address(recipient.name, recipient.host), written);
+        if (served.contains(copy)) continue;
         if (write_mail(recipient.name, recipient.host, text, true)) {
-            served.insert(address);
+            served.insert(copy);
             info_str("Mail sent");
         } else {
             all_served = false;

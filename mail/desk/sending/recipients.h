@@ -2,6 +2,7 @@
 // that are marked in `user_name_list`.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "mail/desk/picking/recipient_prompt.h"
@@ -9,7 +10,8 @@
 // An addressee who is in the pick list is marked there instead. False, after a message, for an unknown one.
 bool settle_addressee(addressee& who);
 
-// One copy for each, also when it is tried again. False when any of them didn't get it.
-bool deliver_to_all(const addressee& who, std::string_view text);
+// One copy for each, also when it is tried again, unless the user has changed what he had written. False when
+// any of them didn't get it.
+bool deliver_to_all(const addressee& who, std::string_view text, const std::string& written);
 
 void forget_recipients();

@@ -87,10 +87,17 @@ static std::optional<std::string> outgoing_text(const draft& mail) {
     return text;
 }
 
+// Without the dates and boundaries that are new at each try.
+static std::string users_part(const draft& mail) {
+    std::string written = text_of(mail.buffer);
+    for (const outgoing_file& file : mail.files) written += file.path + '\n';
+    return written;
+}
+
 static bool send_draft(const draft& mail, bool registered) {
     send_reg = registered;
     std::optional<std::string> outgoing = outgoing_text(mail);
-    if (!outgoing || !deliver_to_all(mail.who, *outgoing)) return false;
+    if (!outgoing || !deliver_to_all(mail.who, *outgoing, users_part(mail))) return false;
     std::string& text = *outgoing;
     if (uo.sent_mail.empty()) return true;
     if (const mail_line status = get_mail_field(text, "status", arpa_status); !status.empty())
