@@ -93,6 +93,9 @@ TEST_F(paths, temporary_files_are_private_and_their_folder_goes_with_the_process
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory), {}), 1) << "only lib is left";
+    EXPECT_EQ(get_tmp_dir(), directory);
+    std::filesystem::permissions(directory, std::filesystem::perms{0777});
+    EXPECT_EQ(get_tmp_dir(), "/tmp") << "where others could exchange what lies there";
     unsetenv("TMPDIR");
 
     std::string name = "unchanged";

@@ -22,18 +22,17 @@ static void remove_private_directory() {
     if (private_directory_owner == getpid()) rmdir(private_directory.c_str());
 }
 
+// Who may exchange what this process makes there gets, and gives it, all that lies in it.
 std::string get_tmp_dir() {
     const std::string directory = environment_text("TMPDIR");
-    return directory.empty() ? "/tmp" : directory;
+    const bool is_exchanged = access(directory.c_str(), F_OK) == 0 && !is_in_users_place(directory + "/.");
+    return directory.empty() || is_exchanged ? "/tmp" : directory;
 }
 
 std::string private_tmp_dir() {
     if (private_directory_owner == getpid() && eaccess(private_directory.c_str(), W_OK) == 0)
         return private_directory;
-    std::string directory = get_tmp_dir();
-    // Who may exchange this process's folder there gets, and gives it, all that lies in it.
-    if (access(directory.c_str(), F_OK) == 0 && !is_in_users_place(directory + "/.")) directory = "/tmp";
-    directory += "/talven.XXXXXX";
+    std::string directory = get_tmp_dir() + "/talven.XXXXXX";
     if (!mkdtemp(directory.data())) return {};
     if (private_directory_owner == 0) std::atexit(remove_private_directory);
     private_directory = directory;

@@ -120,8 +120,8 @@ static std::optional<arg_vector> ask_queue_and_time() {
 // The copy stands outside this process's own temporary folder, because the job removes it; and where the
 // system's start leaves it, too.
 static std::string write_copy(const queued_enquiry& enquiry, std::vector<std::string>& arguments) {
-    std::string name = environment_text("TMPDIR");
-    if (name.empty()) name = "/var/tmp";
+    std::string name = get_tmp_dir();
+    if (name == "/tmp") name = "/var/tmp";
     if (!name.starts_with('/')) name = current_directory() + '/' + name;
     const std::optional<std::string> source = file_contents(enquiry.preprocessed);
     file_descriptor file;
