@@ -3,18 +3,21 @@
 // exception that its caller takes.
 #include "runtime/program/program_end.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <cstdlib>
-#include <fstream>
+#include <string>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbaccess/scroll_log.h"
 #include "display/client/services.h"
 #include "display/display.h"
+#include "lib/descriptor.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/release.h"
 #include "lib/site/session_table.h"
 #include "lib/standard_files.h"
@@ -146,10 +149,13 @@ static void leave_routines() {
     }
 }
 
+// Where a script names it, others may have put a link there.
 static void write_status_file(int status) {
-    struct stat file {};
-    if (status_file.empty() || stat(status_file.c_str(), &file) != 0 || file.st_size != 0) return;
-    std::ofstream(status_file) << status;
+    if (status_file.empty()) return;
+    const file_descriptor file(open_rightly_named(status_file, O_WRONLY));
+    struct stat state;
+    if (file && fstat(file.get(), &state) == 0 && state.st_size == 0)
+        write_all(file.get(), std::to_string(status));
 }
 
 void end_run(int status) {

@@ -252,6 +252,9 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
                   "alias ll=ls\n")
             << command;
     EXPECT_EQ(site().as("ann", "grep -c alias $MAIL; true"), "0\n") << "nor is it mailed";
+    site().as("ann", "ln -s ~/../carl/empty tmp/status");
+    EXPECT_EQ(site().as("carl", "touch ~/empty; cd tmp; zorspl -r status -b 0 lists > ~/said; cat ~/empty"),
+              "");
     // As root's `chown -R` or a restored backup makes hers his.
     site().as("carl",
               "chmod 600 ~/.bashrc; rm lines; ln -s ~/.bashrc lines; mkdir -m 755 his; cp -P lines his");
