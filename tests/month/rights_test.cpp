@@ -1231,7 +1231,8 @@ TEST_F(rights, nobody_reads_what_a_server_tells_root) {
     // Nor what the SQL server does.
     site().as("carl", "cd ../programs; rm -f own*; zordict create own; zordict load own told.op6");
     site().run(R"(zorserver -s; echo 'Open sesame' | zorpwd carl
-        echo backup key 4711 > ../shut/out; ZORDICT=$PWD/../programs/own zordbc >> ../shut/out)");
+        echo backup key 4711 > ../shut/out; chmod 666 ../shut/out
+        ZORDICT=$PWD/../programs/own zordbc >> ../shut/out)");
     odbc_client carl(odbc_port);
     EXPECT_EQ(carl.log_in("DSN=own;UID=carl", "Open sesame").status, 0);
     const int statement = carl.new_statement();
