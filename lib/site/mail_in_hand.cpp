@@ -31,7 +31,7 @@ static bool is_own(int file) {
 bool mail_note::make() {
     if (file) return true;
     const std::string directory = notes_directory();
-    mkdir(directory.c_str(), 0777);
+    mkdir(directory.c_str(), 0700);
     if (!is_own(file_descriptor(directory, O_RDONLY | O_DIRECTORY | O_NOFOLLOW).get())) {
         errno = EACCES;
         return false;

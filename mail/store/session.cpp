@@ -166,7 +166,7 @@ static std::string notedir_itself() {
 
 static bool make_notedir(bool verbose) {
     const std::string path = notedir_itself();
-    if (mkdir(path.c_str(), 0777) == 0) {
+    if (mkdir(path.c_str(), 0700) == 0) {
         give_to_user(file_descriptor(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW).get());
         return true;
     }

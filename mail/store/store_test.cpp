@@ -146,6 +146,11 @@ TEST_F(mail_store, a_rewrite_keeps_what_others_did_meanwhile) {
     EXPECT_TRUE(fs::is_empty(notedir));
 }
 
+// Many machines have one group for all users.
+TEST_F(mail_store, a_new_users_letters_are_closed_to_his_group) {
+    EXPECT_EQ(fs::status(notedir).permissions(), fs::perms::owner_all);
+}
+
 TEST_F(mail_store, what_two_desks_have_read_is_filed_once_and_no_edit_is_lost) {
     put(maildir, letter("a") + letter("b") + letter("c"));
     mailbox one = opened(inbox()), other = opened(inbox());
