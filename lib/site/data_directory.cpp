@@ -11,7 +11,8 @@ static struct {
 // Nor is a server's directory entered here, or that of a tool which works from elsewhere.
 static bool is_entered(const std::string& name) {
     struct stat found;
-    return stat(name.c_str(), &found) == 0 && is_same_file(found, entered.folder);
+    return stat(name.c_str(), &found) == 0 && is_same_file(found, entered.folder) &&
+           found.st_uid == entered.folder.st_uid;  // a new folder can get the number of one that is gone
 }
 
 void note_data_directory(const std::string& directory) {
