@@ -216,13 +216,15 @@ PROCEDURE main
     SET stamp = date-time(julian(9, i, 2026), 12:00, TRUE)
     MESSAGE stamp " " str(hour(stamp)) " " time-from-date-time(stamp, TRUE)
   END-FOR
-  SET stamp = {ts '2026-07-09 12:00:00'}
+  SET stamp = {ts '2046-07-09 12:00:00'}
+  IF {ts '2046-07-09 12:00:00'} = stamp MESSAGE stamp END-IF
+  ACCEPT stamp SUPPRESS DEFAULT {ts '2026-07-09 12:00:00'}
   MESSAGE stamp
 END-PROCEDURE
 END
 TZ=$summer_time run -b seasons
 check 'noon in winter and in summer' "$output" \
-    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2026 12:00:00'
+    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00'
 
 program looking <<'END'
 FIELD entry1 PIC X(4)

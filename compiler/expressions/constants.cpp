@@ -171,6 +171,7 @@ struct constant_value {
     double value = 0;
     field_desc desc = desc_time;
     int error = -1;
+    bool is_local_timestamp = false;
 };
 
 }  // namespace
@@ -198,16 +199,14 @@ static constant_value timestamp_constant(std::string_view text) {
     if (seconds < 0) return {.error = ce_time_invalid};
     if (shape.type == column_type::date) return {.value = double(day), .desc = desc_date};
     if (shape.type == column_type::time) return {.value = double(seconds)};
-    if (seconds >= seconds_per_day || day <= day_of_1970 || day > 49710) return {};
+    if (seconds >= seconds_per_day || day <= day_of_1970) return {};
     const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
-    const bool is_utc = shape.type == column_type::date_time && since_1970 > seconds_per_day;
-    shape.has_local_timestamp = !is_utc;
-    return {.value = double(is_utc ? to_utc(since_1970) : since_1970)};
+    return {.value = double(since_1970), .is_local_timestamp = true};
 }
 
-void settle_timestamp(code_link chain, column_type target) {
-    const code_link literal = shape.has_local_timestamp ? single_literal(chain) : 0;
-    if (literal == 0 || target != column_type::date_time) return;
+void settle_timestamp(column_type target) {
+    if (shape.local_timestamp == 0 || target != column_type::date_time) return;
+    const code_link literal = std::exchange(shape.local_timestamp, 0);
     const auto local = static_cast<std::int64_t>(literal_value(literal));
     i_store_val(static_cast<double>(to_utc(local)), desc_time,
                 code_at(get_code(literal, op_literal_operands::literal)));
@@ -233,7 +232,8 @@ int put_constant() {
         return 1;
     }
     if (constant.error >= 0) return clause_fault(constant.error);
-    push_number_literal(constant.value, constant.desc);
+    const code_link literal = push_number_literal(constant.value, constant.desc);
     shape.add(constant.desc);
+    shape.local_timestamp = constant.is_local_timestamp ? literal : 0;
     return getword() == kw_right_brace ? 0 : clause_fault(ce_syntax);
 }

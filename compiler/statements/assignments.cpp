@@ -215,7 +215,7 @@ code_link doset(bool of_for_loop) {
         return 0;
     }
     check_time_zone(target, value);
-    if (target.field != 0) settle_timestamp(value, get_code(target.field, field_rec::f_type));
+    if (target.field != 0) settle_timestamp(get_code(target.field, field_rec::f_type));
     shape.add(target.desc);
     if (shape.mixed())
         outerr(ce_mixed_operands);

@@ -149,7 +149,7 @@ static bool key_value(std::uint8_t* spec, code_link part) {
     code_link chain = 0;
     if (value_chain(chain) != 0 || shape.alpha() == is_numeric(get_code(field, field_rec::f_desc)))
         return false;
-    settle_timestamp(chain, get_code(field, field_rec::f_type));
+    settle_timestamp(get_code(field, field_rec::f_type));
     append_item(spec + index_spec::values.at, chain);
     return true;
 }

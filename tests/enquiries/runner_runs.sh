@@ -13,7 +13,8 @@ FIELD slot PIC 99  FIELD sales PIC 999 OCCURS 3  FIELD note PIC X(6)  FIELD nr P
 OBJECT plans TYPE SEQUENTIAL FILE "plans" RECORD slot sales note END-RECORD
 OBJECT listed TYPE CSV FILE "listed.csv" RECORD slot END-RECORD
 OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
-PROCEDURE main  OPEN plans CREATE  OPEN many CREATE
+FIELD stamp TYPE DATE-TIME  OBJECT moments TYPE SEQUENTIAL FILE "moments" RECORD slot stamp END-RECORD
+PROCEDURE main  OPEN plans CREATE  OPEN many CREATE  OPEN moments CREATE
   FOR slot = 1 TO 4  SET sales[1] = slot  SET sales[2] = 10 * slot  SET note = "n"  INSERT plans  END-FOR
   FOR nr = 1 TO 3000  INSERT many  END-FOR
 END-PROCEDURE
@@ -159,6 +160,9 @@ gives 'update plans set note = "n     " where note = "shorte"' 0
 gives 'update plans set sales[3] = slot + 1 note = "u" where slot > 2' 0
 gives 'insert into plans (slot sales[2]) select slot + 10, sales[3] from plans where slot > 3' 0
 gives 'select * from plans where slot > 2' '3|3|30|4|u/4|4|40|5|u/14|0|5|0| /0'
+TZ=CET-1 gives "insert into moments select slot ({ts '2028-07-09 12:00:00'}) from listed" 0
+TZ=CET-1 gives "select slot stamp from moments where {ts '2028-07-09 11:59:59'} < stamp and slot > 1" \
+    '3|09-JUL-2028 12:00:00/0'
 gives 'insert into many select 5002 concat(item-name, item-name, "end") from items where stock > 30' 0
 gives 'select filling from many where nr = 5002' 'Bolt M8, box of 100 Bolt M8, box of 100 end/0'
 says 'update customers set cust-no = cust-no + 10' '3 records updated (from 3 records tested)/0' -b

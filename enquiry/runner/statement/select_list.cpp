@@ -79,6 +79,8 @@ static int sel_expr(const std::string& name, const std::string& first_name) {
     const int failed = (first_name.empty() ? getexpr() : getexpr1(first_name)) || flushop();
     const code_link chain = endproc();
     if (failed || check_sub_selects(chain)) return 1;
+    if (const std::size_t at = head.selected.size(); at < head.target_fields.size() && scope->stars.empty())
+        settle_timestamp(head.target_fields[at].type);
     const reports_behind place;
     if (query_field* const field = name.empty() ? only_field_of(chain) : nullptr) {
         select_field(*field, head.selected.size());

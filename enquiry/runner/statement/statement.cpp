@@ -44,7 +44,7 @@ static int do_assignment() {
     if (value_chain(made.value) || check_sub_selects(made.value)) return 1;
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
-    settle_timestamp(made.value, made.field->type);
+    settle_timestamp(made.field->type);
     scope->head->assignments.push_back(made);
     return 0;
 }
