@@ -8,6 +8,8 @@
 #include <cerrno>
 #include <csignal>
 
+#include "lib/pipe_signal.h"
+
 piped_child::piped_child(const std::vector<std::string>& arguments, pipe_end end) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return;
@@ -44,12 +46,7 @@ piped_child::piped_child(const std::vector<std::string>& arguments, pipe_end end
 }
 
 bool piped_child::write(std::string_view bytes) {
-    struct sigaction ignored = {}, before = {};
-    ignored.sa_handler = SIG_IGN;
-    sigaction(SIGPIPE, &ignored, &before);
-    const bool written = write_all(pipe.get(), bytes);
-    sigaction(SIGPIPE, &before, nullptr);
-    return written;
+    return without_pipe_signal([&] { return write_all(pipe.get(), bytes); });
 }
 
 void piped_child::end_if_stopped() {

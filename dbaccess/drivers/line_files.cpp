@@ -23,6 +23,7 @@
 #include "dbaccess/remote/server_link.h"
 #include "lib/bytes.h"
 #include "lib/character_columns.h"
+#include "lib/pipe_signal.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 // nobody at the other end takes it for what it isn't: whoever opens an end waits for the other one.
 #pragma once
 
-#include <csignal>
 #include <string>
 #include <string_view>
 
@@ -17,16 +16,3 @@ bool take_pipe_end(int fd, int flags);
 // The next line, without its end. Bytes beyond `room` are dropped.
 int read_stream_line(int fd, std::size_t room, std::string& line);
 void forget_stream(int fd);  // it is closed
-
-// A reader that has gone only makes a write fail. The signal that comes with it means a lost terminal to
-// programs.
-template <typename Write>
-auto without_pipe_signal(Write write) {
-    struct sigaction ignored {
-    }, before{};
-    ignored.sa_handler = SIG_IGN;
-    sigaction(SIGPIPE, &ignored, &before);
-    const auto result = write();
-    sigaction(SIGPIPE, &before, nullptr);
-    return result;
-}

@@ -12,6 +12,7 @@
 #include "dbaccess/drivers/plain_files.h"
 #include "lib/descriptor.h"
 #include "lib/lock_wait.h"
+#include "lib/pipe_signal.h"
 #include "lib/rightful_names.h"
 
 static int pipe_open(const io_call& call) {

@@ -7,6 +7,7 @@
 
 #include "curses/pass_through.h"
 #include "curses/terminfo.h"
+#include "lib/pipe_signal.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "spool/printing/internal.h"
@@ -14,7 +15,8 @@
 // Past the buffer, and also while pages are skipped.
 static bool send(print_pc& job, std::string_view bytes) {
     if (bytes.empty()) return true;
-    if (job.path.empty() ? wrt_slave_sz(bytes) : write_all(job.output.get(), bytes)) return true;
+    const auto write = [&] { return write_all(job.output.get(), bytes); };
+    if (job.path.empty() ? wrt_slave_sz(bytes) : without_pipe_signal(write)) return true;
     print_abort(true);
     return false;
 }

@@ -166,6 +166,16 @@ TEST_F(printing, a_job_that_cant_be_written_fails_to_its_end) {
     EXPECT_EQ(messages, std::vector{"Error writing to print file/device '/dev/full' (errno=28)"s});
 }
 
+TEST_F(printing, a_job_fails_when_the_reader_of_its_pipe_has_gone) {
+    ASSERT_EQ(mkfifo("left", 0600), 0);
+    file_descriptor reader("left", O_RDONLY | O_NONBLOCK);
+    define("dev=left", "");
+    ASSERT_EQ(print_set("p", 0, 0), 0);
+    reader.close();
+    EXPECT_EQ(print_fmt("a\n\f"), -1);
+    EXPECT_EQ(messages, std::vector{"Error writing to print file/device 'left' (errno=32)"s});
+}
+
 TEST_F(printing, a_locked_device_is_left_to_the_job_that_has_it) {
     const scoped_value pause(device_lock_pause, std::chrono::milliseconds(1));
     define("dev=paper, lock=lock", "");
