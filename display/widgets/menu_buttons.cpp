@@ -6,6 +6,7 @@
 #include "display/internal.h"
 #include "lib/ascii.h"
 #include "lib/character_columns.h"
+#include "lib/letters.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
@@ -38,17 +39,21 @@ static std::string_view hot_letter(std::string_view label) {
     return at == label.npos ? "" : first_character(label.substr(at));
 }
 
-// In either case, also beyond ASCII.
+// In either case, also beyond ASCII. The first of two bytes is no letter by itself.
 static bool is_same_letter(std::string_view a, std::string_view b) {
-    const auto lower = [](std::string_view letter) { return small_letter(first_utf8_letter(letter).code); };
+    const auto lower = [](std::string_view letter) {
+        const unsigned code = first_data_letter(letter).code;
+        return code < 0x80 || _multi_byte_data != 'D' ? small_letter(code) : code;
+    };
     return !a.empty() && !b.empty() && lower(a) == lower(b);
 }
 
 bool has_hot_letter(std::string_view label, int key) {
     const std::string_view letter = hot_letter(label);
     if (key <= 0 || key > UCHAR_MAX || letter.empty()) return false;
-    if (_multi_byte_data == 'M' && (key & 0x80)) return is_same_letter(letter, di_typed_letter);
-    return upper_letter(letter[0]) == upper_letter(static_cast<char>(key));
+    const char byte = static_cast<char>(key);
+    const bool has_more_bytes = _multi_byte_data == 'M' && (key & 0x80);
+    return is_same_letter(letter, has_more_bytes ? di_typed_letter : std::string_view(&byte, 1));
 }
 
 int buttonlen(std::string_view label) {

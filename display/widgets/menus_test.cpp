@@ -25,6 +25,7 @@ TEST_F(menus, choose_by_arrows_letters_and_enter) {
         {{'s', di_key_enter}, 2, 2},  // two have it: only moves there
         {{'s', 's', di_key_enter}, 4, 4},
         {{'x', di_key_previous}, di_key_previous, 0},  // none
+        {{0xE4, di_key_previous}, 0, 0},               // the small one
         {{di_key_up}, di_key_up, 0},
         {{di_key_finish}, di_key_finish, 0},
         {{di_key_cancel}, di_key_cancel, 0},
@@ -32,7 +33,7 @@ TEST_F(menus, choose_by_arrows_letters_and_enter) {
     security = 4;
     for (const auto& c : cases) {
         di_window* window = open_window();
-        menu_button table[] = {{.row = 2, .col = 0, .label = "&Add"},
+        menu_button table[] = {{.row = 2, .col = 0, .label = "&\xC4ndern"},
                                {.row = 2, .col = 5, .label = "&Change"},
                                {.row = 2, .col = 15, .label = "&Save"},
                                {.row = 2, .col = 25, .security = 5, .label = "Se&cret"},
