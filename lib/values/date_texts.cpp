@@ -5,6 +5,7 @@
 
 #include "lib/ascii.h"
 #include "lib/site/settings.h"
+#include "lib/small_letters.h"
 #include "lib/values/dates.h"
 
 constexpr int unset = -1;
@@ -145,6 +146,8 @@ static std::int32_t read_date(std::string_view text, date_writer writer, std::si
 }
 
 static bool begins_with(std::string_view name, std::string_view start) {
+    if (std::ranges::any_of(start, [](char c) { return (c & 0x80) != 0; }))
+        return small_letters(name).starts_with(small_letters(start));
     return name.size() >= start.size() &&
            std::ranges::equal(name.substr(0, start.size()), start, {}, lower_letter, lower_letter);
 }
