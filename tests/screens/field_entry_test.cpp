@@ -204,6 +204,23 @@ TEST(field_entry, a_closed_field_with_a_bad_default_is_opened_or_ends_the_entry)
     EXPECT_EQ(user.bytes().find("Not reached"), std::string::npos);
 }
 
+TEST(field_entry, shows_what_it_holds_when_it_is_left_without_a_value) {
+    screen_program program(R"(
+        FIELD a PIC 99  b PIC 99  c PIC 9
+        PROCEDURE main
+            ACCEPT a @ 2,10 DEFAULT 70 ON HELP-KEY SET c = 1 END-ON
+            ACCEPT b @ 3,10 ON HELP-KEY SET c = 1 END-ON
+            ACCEPT c @ 4,10
+        END-PROCEDURE)");
+    terminal user = program.start();
+    press(user, "", "70");
+    expect_cursor(user, help + "55\r", 4, 10);
+    EXPECT_EQ(user.line(1), "          0") << user.screen();
+    expect_cursor(user, up, 3, 10);
+    expect_cursor(user, help, 4, 10);
+    EXPECT_EQ(user.line(2), "         55") << user.screen();
+}
+
 TEST(field_entry, goes_back_over_fields_that_cannot_be_entered_also_from_the_confirmation) {
     screen_program program(R"(
         FIELD a PIC 9  b PIC 9  c PIC 9  d PIC 9

@@ -377,10 +377,8 @@ walk_stop entry_walk::turn(op_link operation) {
         message_str(text_of(runtime_text::re_entry_mandatory));
         return again();
     }
-    if (end.how == accept_by_key && mode == new_entry)
-        show_default(input);
-    else if (end.key != di_key_mouse_moved)
-        show_field(input, true);
+    // What it holds, not its default: who leaves it by a key has taken no value.
+    if (end.key != di_key_mouse_moved) show_field(input, true);
     re_enter = 0;
     return act_on(end);
 }
