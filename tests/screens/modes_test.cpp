@@ -1022,6 +1022,23 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     }
 }
 
+TEST(modes, store_the_whole_record_of_which_a_list_of_different_towns_shows_a_part) {
+    screen_program program(R"(
+        FIELD code PIC 999 town PIC X(8) credit PIC 999
+        OBJECT cust TYPE INDEXED FILE "cust" RECORD code town credit END-RECORD KEY code UNIQUE KEY town
+        MODE block PROMPT "Block" CURRENT LOCK PERFORM no-credit
+        SCREEN main PRIMARY cust ON INDEX 2 DIFFERENT town ALLOW search block
+        BEFORE
+            OPEN cust CREATE SET code = 10 SET town = "Bern" SET credit = 5 INSERT cust INITIALISE cust
+        DETAIL ACCEPT town @ 3,10 CONFIRM AUTO END-CONFIRM END-SCREEN
+        PROCEDURE no-credit
+            SET credit = 0 UPDATE cust GET cust FIRST MESSAGE "<" code town credit ">"
+        END-PROCEDURE)");
+    terminal user = program.start();
+    press(user, "", "Bern");
+    press(user, "b", "< 10Bern      0>");
+}
+
 TEST(modes, work_on_the_record_shown_where_none_can_be_named) {
     const customers shop(
         3,

@@ -54,7 +54,11 @@ bool take_record(op_link routine, int mode_flags) {
     // Keys that were typed ahead must not correct or remove a record that has replaced the one shown.
     const std::vector<std::uint8_t> before = as_last_seen(object);
     const bool was_read = reread_row(routine, !is_optimistic(primary, mode_flags));
-    if (was_read && !is_replaced(object, before)) return true;
+    if (was_read && !is_replaced(object, before)) {
+        // The mode's routine may store the record, of which a list of DIFFERENT values has shown a part.
+        if (mode_flags & mode_rec::lock) put_into_fields(object, as_last_seen(object));
+        return true;
+    }
     const int error = was_read ? err_changed_by_another : iserrno;
     unlock(object);  // of a record that was locked and then turned out to be the wrong one
     if (was_read || error == ISERR_NOT_FOUND) leave_lost_record(routine, object, before, false);
