@@ -76,10 +76,12 @@ inline void neg() {
     stack[sp].number = -stack[sp].number;
     st_desc[sp] |= fd_signed;
 }
-// What is left of a large amount must not keep its error: 799000000.30 - 719000000.10 is 80000000.20.
+// What is left of a large amount must not keep its error: 799000000.30 - 719000000.10 is 80000000.20, and
+// 1138724.2746 - 1138715.1296 rounds to 9.15.
 inline double without_error_of(double amount, double rest) {
     constexpr int all_places = 15;
-    if (std::fabs(amount) >= coarse_from && std::fabs(rest) < std::fabs(amount) / 2) [[unlikely]]
+    constexpr double too_coarse_for_cents = 1e6;  // where a rest's half a cent can look like less
+    if (std::fabs(amount) >= too_coarse_for_cents && std::fabs(rest) < std::fabs(amount) / 2) [[unlikely]]
         return nearest_amount(rest, all_places, amount);
     return rest;
 }
