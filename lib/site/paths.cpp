@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -153,8 +154,21 @@ std::string findfile(std::string_view name, std::string_view search_path) {
     return {};
 }
 
-// Takes a '$' reference off the source and appends its value. A plain $NAME runs to the next separator; where
-// it stands first and has no value, it means the data directory.
+// A plain $NAME runs to the next separator; where nothing is called so, as in orders$YEAR.csv, to its last
+// letter.
+static std::string_view plain_name(std::string_view source) {
+    const auto has_value = [](std::string_view name) {
+        return !environment_text(std::string(name).c_str()).empty();
+    };
+    const std::string_view whole = source.substr(0, source.find_first_of("/\\"));
+    const auto end = std::ranges::find_if_not(
+        whole, [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)); });
+    const std::string_view word = whole.substr(0, static_cast<std::size_t>(end - whole.begin()));
+    return !has_value(whole) && has_value(word) ? word : whole;
+}
+
+// Takes a '$' reference off the source and appends its value. A plain one that stands first and has no value
+// means the data directory.
 static void expand_variable(std::string_view& source, std::string& path, bool keep_secrets) {
     source.remove_prefix(1);
     if (!source.empty() && source[0] == '$') {
@@ -165,7 +179,7 @@ static void expand_variable(std::string_view& source, std::string& path, bool ke
     const bool plain = source.empty() || (source[0] != '(' && source[0] != '{');
     std::string_view name;
     if (plain) {
-        name = source.substr(0, source.find_first_of("/\\"));
+        name = plain_name(source);
         source.remove_prefix(name.size());
     } else {
         const char closing = source[0] == '(' ? ')' : '}';

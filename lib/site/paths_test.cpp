@@ -34,10 +34,15 @@ TEST_F(paths, variables_are_expanded_and_relative_paths_lie_in_the_data_director
         const char* directory;
         const char* text;
         const char* path;
-    } cases[] = {{"", "$ZZ_HOME/x", "/u/ann/x"},     {"", "$(ZZ_HOME)y", "/u/anny"},
-                 {"", "${ZZ_HOME}/y  ", "/u/ann/y"}, {"", "$$ZZ_HOME", "$ZZ_HOME"},
-                 {"/d", "$ZZ_NONE/x", "/d/x"},       {"", "$ZZ_NONE/x", "x"},
-                 {"/d", "a/../b", "/d/b"},           {"/d", "host1:data", "host1:data"},
+    } cases[] = {{"", "$ZZ_HOME/x", "/u/ann/x"},
+                 {"", "$(ZZ_HOME)y", "/u/anny"},
+                 {"", "${ZZ_HOME}/y  ", "/u/ann/y"},
+                 {"", "$$ZZ_HOME", "$ZZ_HOME"},
+                 {"", "x$ZZ_HOME.csv", "x/u/ann.csv"},
+                 {"/d", "$ZZ_NONE/x", "/d/x"},
+                 {"", "$ZZ_NONE/x", "x"},
+                 {"/d", "a/../b", "/d/b"},
+                 {"/d", "host1:data", "host1:data"},
                  {"srv:/d", "b", "srv:/d/b"}};
     for (const auto& c : cases) {
         _zor_cwd = c.directory;
