@@ -14,6 +14,7 @@
 #include <stdexcept>
 
 #include "lib/file_contents.h"
+#include "tests/support/own_etc.h"
 #include "tests/support/own_network.h"
 
 namespace fs = std::filesystem;
@@ -38,8 +39,6 @@ for user in ann bob carl; do
     install -d -o $number -g 7000 home/$user
     install -o $number -g 7000 -m 660 /dev/null /var/mail/$user
 done
-cp -a /etc etc  # this machine's own lists may be replaced meanwhile
-mount --bind etc /etc
 mount --bind passwd /etc/passwd
 mount --bind group /etc/group
 chown -R carl:books programs data log
@@ -71,6 +70,7 @@ static std::string installing() {
 
 // Not under /tmp, where recovery touches nothing.
 firm::firm() : screen_program("/var/tmp", installing()), starts(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
+    run("cd \"$TALVEN\" && " + std::string(making_own_etc));
     run(setting_up + std::string(":"));
     std::ofstream(installation / "profile") << profile;
     inotify_add_watch(starts.get(), (installation / "bin").c_str(), IN_OPEN);
@@ -86,7 +86,7 @@ static std::vector<pid_t> living_children() {
 firm::~firm() {
     for (std::vector<pid_t> left; !(left = living_children()).empty(); usleep(10'000))
         for (const pid_t child : left) kill(child, SIGKILL);
-    for (const char* mounted : {"/etc/passwd", "/etc/group", "/etc"}) umount(mounted);
+    for (const char* mounted : {"/etc/passwd", "/etc/group", "/etc"}) umount2(mounted, MNT_DETACH);
 }
 
 std::vector<std::string> firm::login(const std::string& user, const std::string& line) const {

@@ -12,6 +12,7 @@
 #include "lib/text.h"
 #include "lib/values/stored_values.h"
 #include "tests/support/file_text.h"
+#include "tests/support/own_etc.h"
 #include "tests/support/own_network.h"
 
 const std::string firm_definitions = R"(
@@ -104,8 +105,7 @@ void sql_server::SetUp() {
     write_file("../passwd",
                "root:x:0:0::/:\nann:x:7001:7001::/:\nbob:x:7002:7001::/:\neve:x:7003:7001::/:\n");
     write_file("../group", "root:x:0:\nstaff:x:7001:\nbooks:x:7010:ann\n");
-    ASSERT_EQ(shell("cp -a /etc ../etc"), 0);  // this machine's own lists may be replaced meanwhile
-    ASSERT_EQ(mount((folder + "/etc").c_str(), "/etc", nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(shell(making_own_etc), 0);
     for (const std::string list : {"/passwd", "/group"})
         ASSERT_EQ(mount((folder + list).c_str(), ("/etc" + list).c_str(), nullptr, MS_BIND, nullptr), 0);
     ASSERT_EQ(shell("cd .. && chmod 755 . && mkdir -m 1777 tmp && " configuration_script " $TALVEN && "
@@ -125,7 +125,7 @@ void sql_server::TearDown() {
     wait_until([&] { return sessions().empty(); });
     const std::string messages = read_file("../messages");
     EXPECT_EQ(messages.find("Sanitizer"), messages.npos) << messages;
-    for (const char* mounted : {"/etc/passwd", "/etc/group", "/etc"}) umount(mounted);
+    for (const char* mounted : {"/etc/passwd", "/etc/group", "/etc"}) umount2(mounted, MNT_DETACH);
     std::filesystem::remove_all(folder);
 }
 
