@@ -106,7 +106,7 @@ TEST(find_form, its_buttons_come_in_pairs_and_a_found_subject_opens) {
     mail_desk ann(site, "ann");
     ann.type("x");
     ann.answer("Extra Options", "f");
-    ann.answer("Subject (Faster search)", enter);
+    ann.answer("[ ] Subject (Faster search)", enter);
     ann.answer("Search text is mandatory", "lunch\r\r" + f2);
     ann.answer("[*] Current", "\r\r*\r");
     ann.wait_for("[ ] All             [ ] All");
