@@ -173,14 +173,14 @@ TEST_F(report_mouse, a_click_on_accept_takes_what_is_being_typed) {
         user.wait_for(text);
         return click(user.find(text).row, user.find(text).col + 1);
     };
-    for (const auto& [field, typed] : {std::pair{"Width:", "72"}, {"Default Font:", "3"}}) {
+    for (const auto& [field, typed] : {std::pair{"Width:", "72"}, {"Margin:", "4"}, {"Default Font:", "3"}}) {
         press(user, on("Others"), "Default Font:");
         user.type(click(user.find(field).row, 18) + typed);
         leave(user, on("Accept"), "Default Font:");
     }
     user.type(cancel);
     EXPECT_EQ(user.wait_for_end(), 0);
-    EXPECT_EQ(file("test.enq"), head + "width 72\ndefault font is 3\n" + groups);
+    EXPECT_EQ(file("test.enq"), head + "width 72\nmargin 4\ndefault font is 3\n" + groups);
 }
 
 TEST_F(report_mouse, the_canvas_follows_it_and_only_shows_a_marked_section) {
