@@ -81,6 +81,11 @@ TEST_F(report_painting, what_it_cannot_paint_is_refused_with_a_message) {
         user.type(enter);
         EXPECT_EQ(user.wait_for_end(), status) << name;
     }
+    // Else its user would learn at the end that his work can't be saved.
+    book.run("chmod a-w list.enq");
+    terminal reader = start_tool("/usr/bin/setpriv", {"--bounding-set", "-dac_override",
+                                                      book.installation / "bin/zorr_pnt", "list.enq"});
+    reader.wait_for("Read/Write permission denied on file");
     terminal user = start_report_painter("list.enq", {.environment = {{"ZORDICT", ""}}});
     user.wait_for("ZORDICT environment not set");
 }
