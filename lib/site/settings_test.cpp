@@ -16,9 +16,11 @@ struct settings : installation {
     }
     void TearDown() override {
         umask(mask);
-        for (const char* name : {"ZORDECPT", "ZORMONTHS", "ZORTIMEOUT", "ZORSINGLEKEY"}) unsetenv(name);
+        for (const char* name : {"ZORDECPT", "ZORMONTHS", "ZORTIMEOUT", "ZORSINGLEKEY", "ZORDATEFMT"})
+            unsetenv(name);
         record.assign(sysctrl_bytes, '\0');
         record[ctrl_dec_point] = '.';
+        record[ctrl_date_format] = '1';
         load();
         installation::TearDown();
     }
@@ -47,18 +49,20 @@ TEST_F(settings, zero_bytes_keep_the_defaults_and_unknown_letters_the_safe_choic
 
 TEST_F(settings, the_environment_overrides_the_control_file) {
     record[ctrl_dec_point] = ',';
+    record[ctrl_date_format] = '2';
     record[ctrl_high_char] = '\xC8';
     record[ctrl_single_keystroke] = 'N';
     load();
     EXPECT_FALSE(_single_keystroke);
     setenv("ZORSINGLEKEY", "y", 1);
-    EXPECT_EQ((std::string{dec_point, punctuation}), ",.");
+    EXPECT_EQ((std::string{dec_point, punctuation, date_format}), ",.2");
     EXPECT_EQ(_high_char, 200);
     setenv("ZORDECPT", ".", 1);
+    setenv("ZORDATEFMT", "3", 1);
     setenv("ZORMONTHS", " Jan , F\u00E9v,,Apr", 1);
     setenv("ZORTIMEOUT", "15", 1);
     load();
-    EXPECT_EQ((std::string{dec_point, punctuation}), ".,");
+    EXPECT_EQ((std::string{dec_point, punctuation, date_format}), ".,3");
     EXPECT_EQ(monthnames, (std::array<std::string, 12>{"Jan", "F\xE9v", "", "Apr"}));
     EXPECT_TRUE(_single_keystroke);
     EXPECT_EQ(input_timeout, 15);
