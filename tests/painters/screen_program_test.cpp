@@ -70,8 +70,16 @@ TEST_F(screen_session, changes_reach_the_source_only_after_a_yes) {
     }
 }
 
-TEST_F(screen_session, a_save_can_sort) {
-    terminal user = paint("screen s\naccept part-no @5,3\naccept part-name @3,3\nend_screen\n");
+TEST_F(screen_session, a_save_can_sort_and_a_no_leaves_all_as_it_was) {
+    const std::string source = "screen s\naccept part-no @5,3\naccept part-name @3,3\nend_screen\n";
+    terminal doubtful = paint(source);
+    go_to(doubtful, 3, 1);
+    press(doubtful, " " + keys::cancel, "Save changes (Y/N/S)");
+    doubtful.type("n" + keys::enter);
+    EXPECT_EQ(doubtful.wait_for_end(), 0);
+    EXPECT_EQ(file("test.spl"), source);
+
+    terminal user = paint(source);
     go_to(user, 3, 1);
     press(user, " " + keys::cancel, "Save changes (Y/N/S)");
     press(user, "s" + keys::enter, "Sort detail section");
