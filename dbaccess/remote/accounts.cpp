@@ -39,9 +39,11 @@ static bool is_closed_to_user(int file) {
     if (fstat(file, &status) != 0) return false;
     if (isatty(file) || S_ISSOCK(status.st_mode)) return true;
     if (S_ISFIFO(status.st_mode)) return file == STDIN_FILENO;
-    std::error_code unknown;  // by its name, as a closed folder keeps him out, too
-    const auto name = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), unknown);
-    return eaccess(name.c_str(), file == STDIN_FILENO ? R_OK : W_OK) != 0;
+    const std::string opened = "/proc/self/fd/" + std::to_string(file);
+    std::error_code unknown;  // also by its name, as a closed folder keeps him out, too
+    const auto name = std::filesystem::read_symlink(opened, unknown);
+    const int use = file == STDIN_FILENO ? R_OK : W_OK;
+    return eaccess(opened.c_str(), use) != 0 || eaccess(name.c_str(), use) != 0;
 }
 
 // Nobody can look into this process, whose user has changed. But he owns the programs that it runs, and what

@@ -48,7 +48,7 @@ long save_search();
 int restart_search(const std::string& directory, std::string_view pattern, long position);
 void fin_search();
 
-// TMPDIR, else "/tmp".
+// TMPDIR, else "/tmp"; also where others could exchange what lies in TMPDIR.
 std::string get_tmp_dir();
 
 // This process's own folder of mode 0700 in the temporary directory, removed at the end when it is empty.

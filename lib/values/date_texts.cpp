@@ -4,6 +4,7 @@
 #include <string>
 
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 #include "lib/site/settings.h"
 #include "lib/small_letters.h"
 #include "lib/values/dates.h"
@@ -146,10 +147,10 @@ static std::int32_t read_date(std::string_view text, date_writer writer, std::si
 }
 
 static bool begins_with(std::string_view name, std::string_view start) {
-    if (std::ranges::any_of(start, [](char c) { return (c & 0x80) != 0; }))
-        return small_letters(name).starts_with(small_letters(start));
-    return name.size() >= start.size() &&
-           std::ranges::equal(name.substr(0, start.size()), start, {}, lower_letter, lower_letter);
+    const bool has_its_bytes =  // older versions cut a name also within a letter
+        name.size() >= start.size() &&
+        std::ranges::equal(name.substr(0, start.size()), start, {}, lower_letter, lower_letter);
+    return has_its_bytes || (!is_ascii(start) && small_letters(name).starts_with(small_letters(start)));
 }
 
 bool begins_other_month(std::string_view start, int month) {
@@ -186,7 +187,7 @@ int get_mmm(std::string_view text, std::size_t& position, date_writer writer) {
     constexpr std::size_t most_letters = 19;
     const std::size_t start = position;
     while (position < text.size() && is_letter(text[position])) ++position;
-    const std::string_view word = text.substr(start, std::min(position - start, most_letters));
+    const std::string_view word = fitting_text(text.substr(start, position - start), most_letters);
     if (word.size() < 3) return -1;
     int month = writer == date_writer::program ? month_of_program(word) : 0;
     if (month == 0) month = month_named(monthnames, word);

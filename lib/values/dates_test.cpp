@@ -113,6 +113,9 @@ TEST(dates, come_back_from_files_as_they_were_and_from_screens_too) {
     EXPECT_EQ(checkdate("5-jui-2026", date_writer::program), date_bad_month);  // cut by older versions
     EXPECT_EQ(checkdate("5 juil 2026"), julian(5, 7, 2026));
     EXPECT_EQ(checkdate("5 FÉVRIER 2026"), julian(5, 2, 2026));
+    EXPECT_EQ(checkdate("05-ao\xC3-2026", date_writer::program), julian(5, 8, 2026));
+    monthnames[8] = "Σεπτεμβρίου";
+    EXPECT_EQ(checkdate("5 Σεπτεμβρίου 2026"), julian(5, 9, 2026));
     monthnames[10] = "MARRASKUU";
     EXPECT_EQ(checkdate("5-MAR-2026", date_writer::program), date_bad_month);
     monthnames = eng_months;
