@@ -236,9 +236,11 @@ static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
 
 // --- programs ---
 
-// The step whose record the routine reads again, as its second page, and may store.
+// The step whose record the routine reads again, as its second page, and may store. One that is only shown
+// does neither.
 static step_record* step_with_page(op_link routine, int flags) {
-    if (!(flags & do_flags::same) || !scr->selection || only_enters(scr->mode_flags())) return nullptr;
+    if (!(flags & do_flags::same) || !scr->selection || !scr->has_modes() || only_enters(scr->mode_flags()))
+        return nullptr;
     const object_info* const object = primary_object(routine);
     return object ? step_about(*object) : nullptr;
 }

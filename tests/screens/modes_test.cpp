@@ -944,8 +944,11 @@ TEST(modes, store_what_was_typed_before_a_second_page_that_reads_the_same_file) 
         SCREEN more PRIMARY cust DETAIL ACCEPT credit @ 5,10 HELP "Credit?" END-SCREEN)");
     terminal user = shop.start();
     press(user, "", "town10");
-    press(user, "c\rnew\r", "Credit?");
-    press(user, "7\r", question);
+    for (const auto& [typed, awaited] :
+         {std::pair<std::string, std::string>{"c\rnew\r", "Credit?"}, {"7\r", question}}) {
+        press(user, typed, awaited);
+        EXPECT_NE(shop.stored().find("107 - Record or file locked"), std::string::npos) << typed;
+    }
     press(user, "y\r", correct_help);
     EXPECT_EQ(shop.stored(), " 10 new       7\n");
 }

@@ -109,9 +109,14 @@ void run_second_page(step_record& step, const std::function<void()>& page) {
     if (const auto seen = as_last_seen(object); !seen.empty())
         copy_fl_fields(object, selected_fields(), before.data(), seen.data());
     const io_counters used = object.count;
+    const row_fields fields = sel_row_fields(scr->selection);
+    row_keeper keeper;
+    keeper.start(fields);
     page();
     seen_record now = seen_now(object);
-    if (is_undone(own) || now.values.empty() || now.place.rowid != own.rowid) return;
+    const bool is_lost = is_undone(own) && has_no_record(object);
+    // Files without keys don't tell what was read, nor does a record that the page has left.
+    if (is_lost || now.values.empty() || now.place.rowid != own.rowid) return keeper.put_back();
     const bool has_stored = object.count.updates != used.updates;
     for (const object_field& field : object.layout.fields) {
         const auto of = [&](const std::uint8_t* record) {
