@@ -56,7 +56,8 @@ bool take_record(op_link routine, int mode_flags) {
     const bool was_read = reread_row(routine, !is_optimistic(primary, mode_flags));
     if (was_read && !is_replaced(object, before)) {
         // The mode's routine may store the record, of which a list of DIFFERENT values has shown a part.
-        if (mode_flags & mode_rec::lock) put_into_fields(object, as_last_seen(object));
+        if (mode_flags & mode_rec::lock)
+            if (const auto record = as_last_seen(object); !record.empty()) put_into_fields(object, record);
         return true;
     }
     const int error = was_read ? err_changed_by_another : iserrno;
