@@ -216,7 +216,7 @@ PROCEDURE main
     SET stamp = date-time(julian(9, i, 2026), 12:00, TRUE)
     MESSAGE stamp " " str(hour(stamp)) " " time-from-date-time(stamp, TRUE)
   END-FOR
-  SET stamp = {ts '2046-07-09 12:00:00'}
+  SET stamp = {ts '2046-07-09 11:59:00'} + 60
   IF {ts '2046-07-09 12:00:00'} = stamp MESSAGE stamp END-IF
   ACCEPT stamp SUPPRESS DEFAULT {ts '2026-07-09 12:00:00'}
   MESSAGE stamp

@@ -207,6 +207,7 @@ static constant_value timestamp_constant(std::string_view text) {
 void settle_timestamp(column_type target) {
     if (shape.local_timestamp == 0 || target != column_type::date_time) return;
     const code_link literal = std::exchange(shape.local_timestamp, 0);
+    shape.type = target;
     const auto local = static_cast<std::int64_t>(literal_value(literal));
     i_store_val(static_cast<double>(to_utc(local)), desc_time,
                 code_at(get_code(literal, op_literal_operands::literal)));
@@ -234,6 +235,7 @@ int put_constant() {
     if (constant.error >= 0) return clause_fault(constant.error);
     const code_link literal = push_number_literal(constant.value, constant.desc);
     shape.add(constant.desc);
-    shape.local_timestamp = constant.is_local_timestamp ? literal : 0;
+    // Of two, neither is settled: their difference is right as it is.
+    if (constant.is_local_timestamp) shape.local_timestamp = shape.local_timestamp == 0 ? literal : 0;
     return getword() == kw_right_brace ? 0 : clause_fault(ce_syntax);
 }

@@ -232,7 +232,6 @@ int get_operand(std::uint32_t mode) {
     if ((wordid & special) && wordid != w_end) getspecial(wordid);
     if (put_operand(mode)) return 1;
     settle_timestamp(shape.type);
-    if (flags() & ex_arithmetic) shape.local_timestamp = 0;
     if (((mode & em_numeric) && shape.alpha()) || shape.mixed()) return clause_fault(ce_mixed_operands);
     return 0;
 }

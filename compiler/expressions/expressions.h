@@ -15,7 +15,7 @@ struct value_shape {
     int ints = 0;  // most integer digits
     int decs = 0;  // most decimal places
     column_type type = column_type::numeric;
-    code_link local_timestamp = 0;  // {ts '...'} that stands alone where no DATE-TIME has been named yet
+    code_link local_timestamp = 0;  // the only {ts '...'}, while no DATE-TIME has been named
 
     bool alpha() const { return size != 0; }
     bool numeric() const { return ints != 0 || decs != 0; }
@@ -40,8 +40,7 @@ double literal_value(code_link literal);  // of a number
 // Warns when the chain is one literal that a field of this kind can't hold.
 void check_literal(code_link chain, field_desc target);
 
-// A {ts '...'} that stands alone is the local time, also for a DATE-TIME that is to take it or is compared
-// with it.
+// The value's {ts '...'} is the local time, also for a DATE-TIME that is to take it or is compared with it.
 void settle_timestamp(column_type target);
 
 // Compiles a number into a 3-byte operand: the value itself, or a chain for run time. Limits: 1 or more is

@@ -79,6 +79,7 @@ select town from customers where count > 1|Aggregate functions invalid here
 select town from customers where (select cust-no from orders)|EXISTS required
 select town from customers where cust-no = (select cust-no from orders) + 1|Illegal use of SELECT statement
 select town from customers where cust-no in (select * from orders)|Sub-query must only SELECT one field
+select nr from many where nr in (select sales from plans)|Sub-query must only SELECT one field
 select town from customers where town = input justify 61 "Town"|Numeric value invalid or out of range
 select town from customers format is foo|Unknown report format
 select town from customers format is excel 'a")][EXEC("calc")]'|Invalid Excel sheet name
@@ -160,9 +161,10 @@ gives 'update plans set note = "n     " where note = "shorte"' 0
 gives 'update plans set sales[3] = slot + 1 note = "u" where slot > 2' 0
 gives 'insert into plans (slot sales[2]) select slot + 10, sales[3] from plans where slot > 3' 0
 gives 'select * from plans where slot > 2' '3|3|30|4|u/4|4|40|5|u/14|0|5|0| /0'
-TZ=CET-1 gives "insert into moments select slot ({ts '2028-07-09 12:00:00'}) from listed" 0
-TZ=CET-1 gives "select slot stamp from moments where {ts '2028-07-09 11:59:59'} < stamp and slot > 1" \
-    '3|09-JUL-2028 12:00:00/0'
+TZ=CET-1 gives "insert into moments select slot ({ts '2038-07-09 12:00:00'}) from listed" 0
+TZ=CET-1 gives "select slot stamp from moments where {ts '2038-07-09 11:59:59'} < stamp and slot > 1" \
+    '3|09-JUL-2038 12:00:00/0'
+says "select took = {ts '2026-07-09 12:00:00'} - stamp from moments" "does not fit in column 'took'/255"
 gives 'insert into many select 5002 concat(item-name, item-name, "end") from items where stock > 30' 0
 gives 'select filling from many where nr = 5002' 'Bolt M8, box of 100 Bolt M8, box of 100 end/0'
 says 'update customers set cust-no = cust-no + 10' '3 records updated (from 3 records tested)/0' -b

@@ -109,7 +109,9 @@ static int put_select(select_mode mode) {
         return 0;
     }
     if (error_cnt != errors) return 0;  // its column is not known
-    if (head.selected.size() != 1) return err_msg("Sub-query must only SELECT one field", word);
+    // Of a whole array only the first element would be compared.
+    if (head.selected.size() != 1 || head.selected[0]->occurs > 1)
+        return err_msg("Sub-query must only SELECT one field", word);
     widen_shape(*head.selected[0]);
     return 0;
 }
