@@ -79,6 +79,8 @@ TEST_F(roll_forward, touches_only_locked_databases_that_are_wanted) {
     for (const std::string& directory : {data + 'x', temporary.file("")}) fs::copy(".zor_db", directory);
     EXPECT_EQ(lines_after("zorroll -Fd " + data, 0), "new\nold\nold\n");
     EXPECT_EQ(lines_after("zorroll -F", 0), "new\nnew\nold\n");
+    EXPECT_EQ(lines_after("cd " + temporary.file("") + " && zorroll -Fsd " + data + ' ' + log, 1),
+              "old\nold\nold\n");
 }
 
 TEST_F(roll_forward, does_not_end_in_order_when_it_passes_over_a_folder_of_the_database) {
