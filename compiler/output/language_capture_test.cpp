@@ -51,6 +51,18 @@ TEST_F(language_capture, translates_what_a_program_shows) {
     EXPECT_EQ(shown, "");
 }
 
+TEST_F(language_capture, keeps_a_programs_own_texts_for_its_source_and_its_table) {
+    ASSERT_EQ(open_language(), 1) << shown;
+    lang_set_sys_prog("", "sales/orders.spl");
+    map_language("Total", 'D');
+    language_local_text = true;
+    EXPECT_EQ(upd_lang_map("Total", "Somme", 'D'), 0);
+    lang_set_sys_prog("", "sales/orders.op6");
+    EXPECT_EQ(map_language("Total", 'D'), "Somme");
+    lang_set_sys_prog("", "sales/invoices.op6");
+    EXPECT_EQ(map_language("Total", 'D'), "Total");
+}
+
 TEST_F(language_capture, stays_off_without_a_good_language_code) {
     setenv("ZORLANGUAGE", "fr1", 1);
     EXPECT_EQ(open_language(), -1);
