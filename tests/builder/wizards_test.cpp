@@ -337,6 +337,7 @@ TEST_F(wizards_test, a_workstation_client_clicks_in_editor_grid_and_wizard) {
         user.click("Field");
         user.wait_for("FIELDS");
         user.reply(page_down);
+        user.wait_for("part39");
         user.point(picked_row == 7 ? client_mouse::double_click : client_mouse::click, picked_row, 5);
         if (picked_row == 8) user.click("Select");
     }
