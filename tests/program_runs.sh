@@ -220,11 +220,12 @@ PROCEDURE main
   IF {ts '2046-07-09 12:00:00'} = stamp MESSAGE stamp END-IF
   ACCEPT stamp SUPPRESS DEFAULT {ts '2026-07-09 12:00:00'}
   MESSAGE stamp
+  FOR stamp = {ts '2026-07-09 11:00:00'} + 3600 TO {ts '2026-07-09 12:00:00'} MESSAGE stamp END-FOR
 END-PROCEDURE
 END
 TZ=$summer_time run -b seasons
 check 'noon in winter and in summer' "$output" \
-    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00'
+    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00'
 
 program looking <<'END'
 FIELD entry1 PIC X(4)

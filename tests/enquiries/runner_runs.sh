@@ -164,7 +164,7 @@ gives 'select * from plans where slot > 2' '3|3|30|4|u/4|4|40|5|u/14|0|5|0| /0'
 TZ=CET-1 gives "insert into moments select slot ({ts '2038-07-09 12:00:00'}) from listed" 0
 TZ=CET-1 gives "select slot stamp from moments where {ts '2038-07-09 11:59:59'} < stamp and slot > 1" \
     '3|09-JUL-2038 12:00:00/0'
-says "select took = {ts '2026-07-09 12:00:00'} - stamp from moments" "does not fit in column 'took'/255"
+says "select took = {ts '2026-07-09 12:00:00'} - stamp from moments" /0
 gives 'insert into many select 5002 concat(item-name, item-name, "end") from items where stock > 30' 0
 gives 'select filling from many where nr = 5002' 'Bolt M8, box of 100 Bolt M8, box of 100 end/0'
 says 'update customers set cust-no = cust-no + 10' '3 records updated (from 3 records tested)/0' -b

@@ -49,11 +49,13 @@ static void take_shape(query_field& column) {
     constexpr int longest_text = fd_packed - 1;  // that a descriptor can tell
     column.type = column.dtype = shape.type;
     if (shape.numeric()) {
-        const int digits = shape.ints + (get_code(column.expression, op_record::next) != 0);
+        constexpr int digits_of_seconds = 12;  // behind 2037, and below zero where an end isn't known yet
+        const int calculated = shape.ints + (get_code(column.expression, op_record::next) != 0);
         const bool is_day_or_time = is_date_or_time(shape.type);
+        const int digits = has_date_and_time(shape.type) ? digits_of_seconds : calculated;
         const bool is_amount = (shape.decs > 0 && !is_day_or_time) || needs_float(column.expression);
         column.desc = is_amount ? amount_desc(digits) : result_desc(fd_binary, digits, shape.decs);
-        if (is_day_or_time || (!is_amount && is_moment(shape.type))) column.desc &= ~fd_signed;
+        if (is_day_or_time) column.desc &= ~fd_signed;
     } else {
         column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
         if (column.type != column_type::string) column.type = column.dtype = column_type::alpha;
