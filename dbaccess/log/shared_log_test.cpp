@@ -286,6 +286,26 @@ TEST_F(log_trouble, a_mirror_empties_its_log_and_goes_on_within_one_tick_of_the_
     }
 }
 
+TEST_F(log_trouble, a_change_that_was_only_announced_is_judged_also_within_one_tick_of_the_clock) {
+    const scoped_value pace(storage_test.tick_pace, 0);
+    std::ofstream{"log"};
+    std::ofstream("lines") << "one\n";
+    const std::string lines = fs::absolute("lines");
+    const std::uint8_t line[] = {'t', 'w', 'o', '\n'};
+    shared_log log, lost;
+    ASSERT_EQ(log.open("log") | lost.open("log"), 0);
+    for (int turn = 0; turn < 2; ++turn) {  // then it takes the log for settled
+        ASSERT_EQ(log.own(), 0);
+        log.disown();
+    }
+    ASSERT_EQ(lost.own() | lost.make_room(sizeof line), 0);
+    ASSERT_EQ(lost.stage(line, {{log_sign::bytes_added, sizeof line, 4, 4}, lines}), 0);
+    lost.close();
+    ASSERT_EQ(log.own(), 0);
+    EXPECT_EQ(log.end(), 0u) << "the log would tell of a line that the file hasn't got";
+    log.disown();
+}
+
 TEST_F(log_trouble, a_second_control_file_is_for_another_log_only) {
     use_log("log");
     ASSERT_EQ(begin_work(), 0);
