@@ -72,12 +72,12 @@ TEST_F(character_fields, texts_fill_their_width_and_end_at_the_edge) {
 
 TEST_F(character_fields, move_with_what_they_show_and_leave_blanks) {
     di_field* field = add(di_input_field, 1, 2, 6, di_fld_permanent);
-    di_curses_act_fld(field, "abc");
+    di_curses_act_fld(field, "abcdef");
     di_curses_upd_fld(field, 0, 0, 2, 4, {});
     EXPECT_EQ(row(1), std::string(20, ' '));
-    EXPECT_EQ(row(2), "    abc             ");
+    EXPECT_EQ(row(2), "    abcdef          ");
     di_curses_dest_fld(field, 1);
-    EXPECT_EQ(row(2), "    abc             ");
+    EXPECT_EQ(row(2), "    abcdef          ");
     di_curses_dest_fld(field, 0);
     EXPECT_EQ(row(2), std::string(20, ' '));
 }
