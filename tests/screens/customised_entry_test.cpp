@@ -66,7 +66,7 @@ TEST(customised_entry, triggers_give_values_and_refuse_them) {
     press(user, enter, "town20");
     user.type("e30\r");
     on_row(2, "Bonn");
-    user.type("\r60\r7\r");
+    user.type("\r60" + finish + "7\r");  // the refused value takes the finish key with it
     user.wait_for("Code?");
     press(user, cancel, "Enter values");
     leave(user);
