@@ -7,13 +7,14 @@
 // 3. Others can change records at any time. A record from a block is as good as one read now while nobody can
 //    have told the program of a change: since the block was read it has asked for nothing but the records
 //    before, and no message from another process could have come.
-#include <sys/stat.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <limits>
 #include <map>
 #include <set>
 #include <string>
@@ -24,7 +25,7 @@
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/drivers/read_ahead.h"
-#include "lib/file_rights.h"
+#include "lib/descriptor.h"
 
 // Where the next read would begin, aligned down to a record.
 static std::int64_t current_start(const io_call& call) {
@@ -64,30 +65,57 @@ static std::int64_t wanted_record(const io_call& call) {
     return current_start(call);
 }
 
-// The system knows a process, not its objects: when one of these unlocks its records or is closed, what
-// others have locked in the same file is free, too. So they lock it again.
-static std::map<int, std::set<std::pair<std::int64_t, int>>> locked_records;  // places and lengths, by handle
+namespace {
 
-static bool is_one_file(int one, int other) {
-    struct stat a, b;
-    return fstat(one, &a) == 0 && fstat(other, &b) == 0 && is_same_file(a, b);
+// What this process has locked in a file: places and lengths, with the handles of the objects that have them.
+// The system's locks belong to the open file kept here, so that no closing or unlocking of an object ends
+// those of another.
+struct locked_file {
+    file_descriptor opened;
+    std::map<std::pair<std::int64_t, int>, std::set<int>> records;
+};
+
+}  // namespace
+
+static std::map<std::pair<dev_t, ino_t>, locked_file> locked_files;
+
+static int set_lock(int file, short type, std::int64_t at, int length) {
+    struct flock range {};
+    range.l_type = type;
+    range.l_whence = SEEK_SET;
+    range.l_start = at;
+    range.l_len = length;
+    return fcntl(file, F_OFD_SETLK, &range);
 }
 
-template <typename Free>
-static void free_locks(int handle, Free free) {
-    locked_records.erase(handle);
-    std::vector<int> others;
-    for (const auto& [other, records] : locked_records)
-        if (is_one_file(handle, other)) others.push_back(other);
-    free();
-    for (const int other : others)
-        for (const auto& [at, length] : locked_records[other])
-            io_lock(other, at, length, SEEK_SET, io_locking::try_once);
+// False when another process has it. What may only be read is read without a lock.
+static bool lock_record(const io_call& call, std::int64_t at) {
+    const auto identity = file_identity(call.handle);
+    const auto known = locked_files.find(identity);
+    const int opened = known == locked_files.end() ? call.handle : known->second.opened.get();
+    if (set_lock(opened, F_WRLCK, at, call.length) != 0) return errno == EBADF;
+    locked_file& file = locked_files[identity];
+    if (!file.opened) file.opened = file_descriptor(fcntl(opened, F_DUPFD_CLOEXEC, 0));
+    file.records[{at, call.length}].insert(call.handle);
+    return true;
+}
+
+static void unlock_records(int handle, std::int64_t from, std::int64_t to) {
+    if (locked_files.empty()) return;
+    const auto found = locked_files.find(file_identity(handle));
+    if (found == locked_files.end()) return;
+    locked_file& file = found->second;
+    for (auto& [place, holders] : file.records) {
+        const auto [at, length] = place;
+        const bool was_last = at >= from && at < to && holders.erase(handle) > 0 && holders.empty();
+        if (was_last) set_lock(file.opened.get(), F_UNLCK, at, length);
+    }
+    std::erase_if(file.records, [](const auto& record) { return record.second.empty(); });
+    if (file.records.empty()) locked_files.erase(found);
 }
 
 static int fixed_release(const io_call& call) {
-    if (!locked_records.contains(call.handle)) return 0;  // others keep theirs without a gap
-    free_locks(call.handle, [&] { io_lock(call.handle, 0, 0, SEEK_SET, io_locking::unlock); });
+    unlock_records(call.handle, 0, std::numeric_limits<std::int64_t>::max());
     return 0;
 }
 
@@ -114,8 +142,7 @@ static int fixed_read(const io_call& call) {
         return -1;
     }
     const bool locked = (call.mode & mode_lock) != 0;
-    if (locked && io_lock(call.handle, at, call.length, SEEK_SET, io_locking::try_once) != 0 &&
-        errno != EBADF) {
+    if (locked && !lock_record(call, at)) {
         io_seek(call.handle, end, SEEK_SET);
         return io_fail(ISERR_LOCKED);
     }
@@ -129,12 +156,11 @@ static int fixed_read(const io_call& call) {
     }
     if (count == call.length) {
         std::memcpy(call.record, record.data(), record.size());
-        if (locked) locked_records[call.handle].emplace(at, call.length);
         iserrno = 0;
         return stand_behind(call, end);
     }
     const int error = errno;
-    if (locked) io_lock(call.handle, at, call.length, SEEK_SET, io_locking::unlock);
+    if (locked) unlock_records(call.handle, at, end);
     const bool is_forwards = !(call.mode & (mode_previous | mode_current | mode_last));
     if (count < 0 && is_forwards) io_seek(call.handle, end, SEEK_SET);  // what follows may be readable
     if (count < 0) return io_fail(error);
@@ -235,7 +261,10 @@ static int fixed_local(const io_call& call) {
     stop_reading_ahead(call.handle);
     switch (call.op) {
         case io_op::open: return logged_file_open(call);
-        case io_op::close: free_locks(call.handle, [&] { close(call.handle); }); return 0;
+        case io_op::close:
+            fixed_release(call);
+            close(call.handle);
+            return 0;
         case io_op::position: return fixed_position(call);
         case io_op::read: return fixed_read(call);
         case io_op::rewrite: return fixed_rewrite(call);

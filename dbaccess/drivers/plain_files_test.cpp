@@ -372,10 +372,11 @@ TEST_F(plain_files, a_line_of_terabytes_is_refused) {
 TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
     fill("one two ");
     other_process other([&](other_process& me) {
-        const int handle = open(io_fix), own = open(io_fix), closed = open(io_fix);
-        EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "one ");
+        const int first = open(io_fix), handle = open(io_fix), own = open(io_fix);
+        for (const int one : {first, handle, own}) EXPECT_EQ(read(io_fix, one, mode_next | mode_lock), "one ");
         io_fix({.op = io_op::release, .handle = own, .length = 4});
-        io_fix({.op = io_op::close, .handle = closed, .length = 4});
+        io_fix({.op = io_op::close, .handle = first, .length = 4});
+        io_text({.op = io_op::close, .handle = open(io_text)});
         me.turn();
         io_fix({.op = io_op::release, .handle = handle, .length = 4});
         me.turn();
