@@ -14,16 +14,9 @@ void put_gap(std::uint8_t* entry, const index_key& key, std::uint32_t number, bo
     put_number(entry, key.length, has_equals ? number + behind : behind ? 0xFFFFFFFF : 0);
 }
 
-search make_search(const index_key* key, int how, const void* record) {
-    search search;
-    search.how = how;
-    search.number = static_cast<std::uint32_t>(isrecnum);
-    if (how == ISFIRST) search.value.fill(0);
-    if (key != nullptr && (how == ISEQUAL || how == ISGREAT || how == ISGTEQ)) {
-        key_value(key->desc, static_cast<const std::uint8_t*>(record), search.value.data());
-        put_number(search.value.data(), key->length, how == ISGREAT ? 0xFFFFFFFF : 0);
-    }
-    return search;
+void put_wanted(search& search, const index_key& key, const void* record) {
+    key_value(key.desc, static_cast<const std::uint8_t*>(record), search.value.data());
+    put_number(search.value.data(), key.length, search.how == ISGREAT ? 0xFFFFFFFF : 0);
 }
 
 constexpr std::uint64_t no_state = ~std::uint64_t{0};
@@ -50,14 +43,9 @@ static void fetch_ahead(const isam_handle& handle, bool back) {
     __builtin_prefetch(record + 64);
 }
 
-// Next and previous start from the handle's place. While nothing has changed in the file, that is one step.
-static bool step(isam_handle& handle, const page_view& view, bool back) {
+// Where next and previous go on after a change of the file: from the value where the handle stands.
+[[gnu::noinline]] static bool find_place_anew(isam_handle& handle, const page_view& view, bool back) {
     tree_path& path = handle.path;
-    if (handle.path_state == view.state && path.levels > 0 &&
-        (handle.place == place::on || handle.place == place::before)) {
-        if (back) return tree_previous(view, handle.path_tree, path);
-        return handle.place == place::before || tree_next(view, handle.path_tree, path);
-    }
     if (!find_tree(view, handle.key, current_key(handle)->length, handle.path_tree)) return false;
     const tree& tree = handle.path_tree;
     if (handle.place == place::start && back) return path.levels = 0, true;
@@ -68,6 +56,16 @@ static bool step(isam_handle& handle, const page_view& view, bool back) {
         copy_entry(wanted, *handle.entry, *current_key(handle));
     if (stands_at_record(handle)) put_gap(wanted.data(), *current_key(handle), handle.number, !back);
     return find_entry(view, path, tree, wanted.data(), back);
+}
+
+// Next and previous start from the handle's place. While nothing has changed in the file, that is one step.
+static bool step(isam_handle& handle, const page_view& view, bool back) {
+    tree_path& path = handle.path;
+    const bool stands = handle.place == place::on || handle.place == place::before;
+    if (handle.path_state != view.state || path.levels == 0 || !stands)
+        return find_place_anew(handle, view, back);
+    if (back) return tree_previous(view, handle.path_tree, path);
+    return handle.place == place::before || tree_next(view, handle.path_tree, path);
 }
 
 // Behind too high a count stands nothing, among which no search finds its way.
@@ -167,7 +165,9 @@ static int locate_by_number(isam_handle& handle, const page_view& view, const se
     return by_value ? ISERR_NOT_FOUND : ISERR_END;
 }
 
-int locate(isam_handle& handle, int key, const page_view& view, const search& search, std::uint32_t& number) {
+// Finds the record in the order of `key`. The handle's path moves along, its place does not.
+static int locate(isam_handle& handle, int key, const page_view& view, const search& search,
+                  std::uint32_t& number) {
     if (search.how == ISCURR) {
         if (handle.place != place::on && handle.place != place::before) return ISERR_NO_CURRENT;
         number = handle.number;

@@ -13,16 +13,24 @@ struct search {
     std::uint32_t number = 0;  // wanted in record-number order
 };
 
-search make_search(const index_key* key, int how, const void* record);
+void put_wanted(search& search, const index_key& key, const void* record);
 
-// Finds the record in the order of `key` (0: of the numbers) as the view shows it. Returns 0 or an error
-// number, which only counts if the view is still valid. The handle's path moves along, its place does not.
-int locate(isam_handle& handle, int key, const page_view& view, const search& search, std::uint32_t& number);
+inline search make_search(const index_key* key, int how, const void* record) {
+    search search;
+    search.how = how;
+    search.number = static_cast<std::uint32_t>(isrecnum);
+    if (how == ISFIRST) search.value.fill(0);
+    if (key != nullptr && (how == ISEQUAL || how == ISGREAT || how == ISGTEQ))
+        put_wanted(search, *key, record);
+    return search;
+}
 
 // Copies the record into the handle's room.
 int fetch(isam_handle& handle, const page_view& view, std::uint32_t number);
 
-// Both.
+// Finds the record in the order of `key` (0: of the numbers) as the view shows it, and copies it there.
+// Returns 0 or an error number, which only counts if the view is still valid. The handle's path moves along,
+// its place does not.
 int find_record(isam_handle& handle, int key, const page_view& view, const search& search,
                 std::uint32_t& number);
 

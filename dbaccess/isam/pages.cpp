@@ -34,7 +34,7 @@ static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_
     return nullptr;
 }
 
-const std::uint8_t* find_page(const page_view& view, std::uint32_t number) {
+const std::uint8_t* find_page_in_change(const page_view& view, std::uint32_t number) {
     if (view.valid_journal != 0)
         if (const std::uint8_t* page = find_journal_page(view, number))
             return page != shared_control::nowhere() ? page : nullptr;
@@ -104,13 +104,12 @@ static void copy_from_file(const isam_file& file, std::uint32_t number, const st
         std::memcpy(page, old, page_used(number, old));
 }
 
-std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) {
+// Adds the page to the change.
+[[gnu::noinline]] static std::uint8_t* take_page(file_change& change, std::uint32_t number, bool fresh) {
     static std::uint8_t nowhere[page_size];
     shared_control& control = change.file->control;
     journal_data& journal = *control.journal(1);
     const std::uint32_t pages = pages_of(journal);
-    for (std::uint32_t slot = 0; slot < pages; slot++)
-        if (journal.page[slot] == number) return control.page_image(1, slot);
     const std::uint8_t* old = fresh ? nullptr : find_page(change.view, number);
     if (!fresh && old == nullptr && change.error == 0) change.error = ISERR_FORMAT;
     while ((pages + 1) * (change.can_fail ? 2 : 1) > control.journal_slots() && change.error == 0)
@@ -127,6 +126,14 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) 
     journal.page[pages] = number;
     journal.pages = pages + 1;
     return page;
+}
+
+std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) {
+    shared_control& control = change.file->control;
+    const journal_data& journal = *control.journal(1);
+    for (std::uint32_t slot = 0, pages = pages_of(journal); slot < pages; slot++)
+        if (journal.page[slot] == number) return control.page_image(1, slot);
+    return take_page(change, number, fresh);
 }
 
 std::uint8_t* alter_meta(file_change& change) {

@@ -46,8 +46,14 @@ page_view begin_view(isam_file& file);
 // False when something changed since: whatever was found must be thrown away and looked for again.
 bool still_valid(const page_view& view);
 
+const std::uint8_t* find_page_in_change(const page_view& view, std::uint32_t number);  // or in a grown file
 // nullptr: there is no such page.
-const std::uint8_t* find_page(const page_view& view, std::uint32_t number);
+inline const std::uint8_t* find_page(const page_view& view, std::uint32_t number) {
+    const mapped_file& index = view.file->index;
+    const std::size_t at = std::size_t{number} * page_size;
+    if (view.valid_journal == 0 && at + page_size <= index.size) return index.bytes + at;
+    return find_page_in_change(view, number);
+}
 
 // The record's bytes, which may stand in `room` (slot_size bytes); nullptr: no such slot.
 const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::uint8_t* room);
