@@ -368,6 +368,30 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     leave(user);
 }
 
+TEST(modes, show_no_record_that_a_form_which_they_have_called_has_removed) {
+    const customers shop(4, "FIELD runs PIC 9 MODE other PROMPT \"Other\" PERFORM there " +
+                                form("ALLOW search correct other", R"(
+        CONFIRM AUTO CONFIRMED SET runs += 1 IF runs = 2 REFRESH DATA END-IF END-CONFIRM)") +
+                                R"(
+        PROCEDURE there DO sub remove END-PROCEDURE
+        SCREEN sub WINDOW @ 12,1 TO @ 20,80 PRIMARY cust FIND-FOR-CURRENCY
+        DETAIL ACCEPT code @ 13,10 HELP "Which?" CONFIRM END-CONFIRM END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct Other");
+    for (const std::string next : {"town30", "town40"}) {
+        press(user, down + "o", "Which?");
+        press(user, "\r", question);
+        press(user, "y\r", "Which?");
+        expect_message(user, "15\r", "Record not found with key specified");
+        press(user, cancel, "Correct Other");
+        user.wait_until_gone("town");
+        expect_message(user, "c", "You are not positioned on a current record");
+        press(user, down, next);
+        user.type(up);
+    }
+    leave(user);
+}
+
 // RE-SELECT isn't for procedures, so a list follows a field that stands in no record.
 TEST(modes, choose_other_rows_of_a_list) {
     const customers shop(4, R"(FIELD least PIC 999 MODE lowest PROMPT "Least" PERFORM ask

@@ -203,10 +203,9 @@ static bool read_record_again(op_link routine) {
 }
 
 void show_current_record(op_link routine) {
-    if (read_record_again(routine))
-        show_detail(routine);
-    else
-        clr_data(routine, 1);
+    if (read_record_again(routine)) return void(show_detail(routine));
+    if (scr->selection && has_current_row(routine)) sel_lose_record(scr->selection);
+    clr_data(routine, 1);
 }
 
 static void refresh_data(op_link routine) {

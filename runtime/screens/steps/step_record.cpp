@@ -137,7 +137,8 @@ void run_second_page(step_record& step, const std::function<void()>& page) {
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
-static void stay_on_own_record(const step_record& step, int mode_flags) {
+// False when the record is gone.
+static bool stay_on_own_record(const step_record& step, int mode_flags) {
     object_info& object = *step.own.place.object;
     if (rowid_is_null(step.own.place.rowid) || !return_to_own_record(step, false)) {
         if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
@@ -145,9 +146,11 @@ static void stay_on_own_record(const step_record& step, int mode_flags) {
         object.known = step.own.values;
         object.rowid = step.own.place.rowid;
         forget_reads(step.own.place);
-    } else if (!only_enters(mode_flags)) {
-        put_into_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
+        return false;
     }
+    if (!only_enters(mode_flags))
+        put_into_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
+    return true;
 }
 
 bool follow_program(step_record& step, int mode_flags) {
@@ -155,16 +158,17 @@ bool follow_program(step_record& step, int mode_flags) {
     if (!own.object || is_unused_or_undone(own)) return false;
     object_info& object = *own.object;
     const scoped_value<int> kept_iserrno(iserrno);
-    const bool has_deleted =
-        object.count.deletes != own.used.deletes && has_no_record(object) && object.rowid == own.rowid;
-    if ((has_deleted && !return_to_own_record(step, false)) || is_led_away(step)) {
-        step.own = seen_now(object);
-        return true;
-    }
     const row_id now = record_place_of(object).rowid;
-    if (has_deleted || rowid_is_null(now) || now != own.rowid)  // it was another one
-        stay_on_own_record(step, mode_flags);
-    else
+    if (!rowid_is_null(now) && now == own.rowid) {
         forget_reads(own);
-    return false;
+        return false;
+    }
+    if (!is_led_away(step)) {
+        const bool had_record = !rowid_is_null(own.rowid) && !(mode_flags & mode_rec::remove);
+        const bool has_deleted = object.count.deletes != own.used.deletes;
+        if (stay_on_own_record(step, mode_flags) || !had_record || !has_deleted) return false;
+        object.o_flags |= ob_deleted;
+    }
+    step.own = seen_now(object);
+    return true;
 }
