@@ -54,6 +54,7 @@ static void run_routine(op_link routine, const call_settings& how) {
     if (const op_link before = table_get(routine, screen_rec::s_before)) {
         show_prompts_ex(routine, before);
         if (proc_group(routine, before, mode_rec::entry) != walk_ended) return;
+        if (std::exchange(sub_screen, 0)) return;  // the rest, such as a check of a password, hasn't run
     }
     switch (table_get(routine, screen_rec::s_flags) & screen_rec::kind) {
         case screen_rec::screen: run_screen(routine, how); break;

@@ -898,6 +898,21 @@ INSTANTIATE_TEST_SUITE_P(
         {"DO s remove", "FIND-FOR-CURRENCY", "20\ry\r" + cancel, " 10 town10    5\n"},
     }));
 
+TEST(modes, are_not_offered_when_the_user_cancels_what_is_asked_before) {
+    for (const std::string kind : {"SCREEN main PRIMARY cust ALLOW search", "MENU main"}) {
+        const std::string detail =
+            kind == "MENU main" ? "OPTION 'Secret' @ 2,5 END-MENU" : fields + "END-SCREEN";
+        const customers shop(1, "FIELD password PIC X(8) " + kind + R"( BEFORE DO ask SUB-SCREEN
+            IF password <> "Sesame" EXIT END-IF DETAIL )" +
+                                    detail + R"(
+            SCREEN ask ALLOW entry-once DETAIL ACCEPT password @ 9,10 HELP "Who?" END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Who?");
+        user.type(cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    }
+}
+
 // It was called for one that isn't there, or for a new one that nobody has entered then.
 TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
     const std::string told = " MESSAGE concat(str(code), town) ";
