@@ -137,7 +137,8 @@ routine_window open_routine_window(scr_frame& frame) {
         frame.flags = frame.caller->flags & (frame_own_window | frame_exporting);
         if (is_procedure) return routine_window::callers;
         const std::uint32_t wanted = window_style(routine) & ~(di_win_main | di_win_dialog | di_win_hidden);
-        show_window(frame, routine);
+        // A page that is only shown doesn't hold up who leaves all screens.
+        if (must_backout >= 0 || frame.caller->has_modes()) show_window(frame, routine);
         if ((frame.window->style & wanted) != wanted) update_window(frame.window, 0, wanted);
         check_review_area(frame, routine);
         return routine_window::callers;

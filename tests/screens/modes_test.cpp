@@ -973,7 +973,7 @@ TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
 }
 
 TEST(modes, store_what_was_typed_before_a_second_page_that_reads_the_same_file) {
-    const customers shop(1, R"(
+    const customers shop(2, R"(
         SCREEN main PRIMARY cust ALLOW search correct DETAIL
             ACCEPT code @ 2,10
             ACCEPT town @ 3,10
@@ -983,13 +983,19 @@ TEST(modes, store_what_was_typed_before_a_second_page_that_reads_the_same_file) 
         SCREEN more PRIMARY cust DETAIL ACCEPT credit @ 5,10 HELP "Credit?" END-SCREEN)");
     terminal user = shop.start();
     press(user, "", "town10");
+    press(user, "c20\r\r", "Credit?");  // another record's number, typed by mistake
+    press(user, "8\r", question);
+    expect_message(user, "n\r", not_updated);
+    press(user, "", correct_help);
     for (const auto& [typed, awaited] :
-         {std::pair<std::string, std::string>{"c\rnew\r", "Credit?"}, {"7\r", question}}) {
+         {std::pair<std::string, std::string>{"c15\rnew\r", "Credit?"}, {"7\r", question}}) {
         press(user, typed, awaited);
         EXPECT_NE(shop.stored().find("107 - Record or file locked"), std::string::npos) << typed;
     }
     press(user, "y\r", correct_help);
-    EXPECT_EQ(shop.stored(), " 10 new       7\n");
+    user.type("c" + stop_all);  // the second page, which is shown again then, doesn't stop that
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), " 15 new       7\n 20 town20    5\n");
 }
 
 // Clerk and colleague hold no lock: what neither has typed on this page isn't his change.

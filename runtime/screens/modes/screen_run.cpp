@@ -98,13 +98,23 @@ static int given_key_parts(const object_info& object) {
     return given;
 }
 
+// The second page of a record finds that also where the first one has changed its key, unless the program has
+// read another one for it.
+static void name_record_of_first_page(object_info& object) {
+    const step_record* const step = running_step;
+    if (step && step->own.place.object == &object && !step->own.values.empty() && !is_led_away(*step))
+        put_into_fields(object, step->own.values);
+}
+
 // Who only looks can be shown the next record where none has the key in the fields. A mode that works on a
 // record takes none but that which the caller has named. Only a correction also starts at the first one with
 // the parts of the key that are given: the user sees it before he changes anything. The second page of a
 // record that names none has none.
 static void go_to_named_record(op_link routine, int mode_flags, int call_flags) {
-    const object_info* const object = primary_object(routine);
+    object_info* const object = primary_object(routine);
     const bool has_one = object && !has_no_record(*object);
+    if (has_one && (call_flags & do_flags::same) && !(mode_flags & mode_rec::duplicate))
+        name_record_of_first_page(*object);
     if (sel_find(scr->selection, false, has_one, true) == 0 || !object || !(mode_flags & mode_rec::correct))
         return;
     const int given = given_key_parts(*object);
