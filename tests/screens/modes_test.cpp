@@ -368,21 +368,29 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     leave(user);
 }
 
-TEST(modes, show_no_record_that_a_form_which_they_have_called_has_removed) {
-    const customers shop(4, "FIELD runs PIC 9 MODE other PROMPT \"Other\" PERFORM there " +
-                                form("ALLOW search correct other", R"(
-        CONFIRM AUTO CONFIRMED SET runs += 1 IF runs = 2 REFRESH DATA END-IF END-CONFIRM)") +
-                                R"(
+TEST(modes, show_no_record_that_a_form_which_they_have_called_has_removed_or_not_found) {
+    const customers shop(
+        4,
+        "FIELD runs PIC 9 MODE other PROMPT \"Other\" PERFORM there MODE look PROMPT \"Look\" PERFORM sub " +
+            form("ALLOW search correct other look", R"(
+        CONFIRM AUTO CONFIRMED SET runs += 1 IF runs = 3 REFRESH DATA END-IF END-CONFIRM)") +
+            R"(
         PROCEDURE there DO sub remove END-PROCEDURE
-        SCREEN sub WINDOW @ 12,1 TO @ 20,80 PRIMARY cust FIND-FOR-CURRENCY
+        SCREEN sub WINDOW @ 12,1 TO @ 20,80 PRIMARY cust FIND-FOR-CURRENCY ALLOW search remove
         DETAIL ACCEPT code @ 13,10 HELP "Which?" CONFIRM END-CONFIRM END-SCREEN)");
+    const std::string not_found = "Record not found with key specified";
     terminal user = shop.start();
     press(user, "", "Correct Other");
+    press(user, "lf", "Which?");
+    expect_message(user, "5\r", not_found);
+    user.type(cancel);
+    user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
+    EXPECT_EQ(user.text(1, 9, 3), " 10") << user.screen();
     for (const std::string next : {"town30", "town40"}) {
         press(user, down + "o", "Which?");
         press(user, "\r", question);
         press(user, "y\r", "Which?");
-        expect_message(user, "15\r", "Record not found with key specified");
+        expect_message(user, "15\r", not_found);
         press(user, cancel, "Correct Other");
         user.wait_until_gone("town");
         expect_message(user, "c", "You are not positioned on a current record");
