@@ -73,6 +73,48 @@ TEST(customised_entry, triggers_give_values_and_refuse_them) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n");
 }
 
+// "MAR" begins November there, and the field shows two digits of the year.
+TEST(customised_entry, dates_of_triggers_are_no_users) {
+    customers shop(0, R"(
+        FIELD due TYPE DATE  paid TYPE DATE-TIME
+        SCREEN main ALLOW entry-once DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"  ACCEPT due @ 3,10 PIC 'dd/mm/yy'  ACCEPT paid @ 4,10 HELP "Paid?"
+            CONFIRM AUTO CONFIRMED MESSAGE "due " due ", paid " paid END-CONFIRM
+        END-SCREEN)");
+    shop.compile(
+        "spring",
+        "PROCEDURE main RETURNING spring-day TYPE DATE SET spring-day = {d '2024-03-05'} END-PROCEDURE");
+    shop.compile("noon",
+                 "PROCEDURE main RETURNING stamp TYPE DATE-TIME SET stamp = {ts '2024-03-05 12:00:00'} "
+                 "END-PROCEDURE");
+    shop.write_file("main.pcs", R"(screen main
+        {
+        trigger
+        {
+        name = due
+        trigger_point = before_accept
+        type = talven
+        run = spring
+        }
+        trigger
+        {
+        name = paid
+        trigger_point = on_help
+        type = talven
+        run = noon
+        }
+        })");
+    terminal user =
+        shop.start("main", {.environment = {{"ZORPCSPATH", shop.directory},
+                                            {"ZORMONTHS",
+                                             "tammikuu,helmikuu,maaliskuu,huhtikuu,toukokuu,kesakuu,"
+                                             "heinakuu,elokuu,syyskuu,lokakuu,marraskuu,joulukuu"}}});
+    press(user, "", "Code?");
+    press(user, "1\r\r", "Paid?");
+    press(user, help, "2024 12");
+    press(user, enter, "due 05-maa-2024, paid 05-maa-2024 12:00:00");
+}
+
 TEST(customised_entry, an_added_mode_runs_its_trigger_and_shows_what_that_has_changed) {
     customers shop(1, form);
     shop.compile("move", customer_file + R"(

@@ -17,10 +17,13 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/command_words.h"
 #include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customiser.h"
 #include "runtime/screens/entry/accept_desc.h"
+#include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/grids/grid_export.h"
 
 constexpr std::size_t most_arguments = 100, most_argument_bytes = 5000;
@@ -211,6 +214,52 @@ static int run_trigger(const cust_entry& trigger, const arg_vector& arguments) {
                                                                      : run_on_workstation(arguments);
 }
 
+namespace {
+
+struct trigger_result {
+    bool passes = true;
+    std::optional<std::string> answer = {};
+};
+
+}  // namespace
+
+static trigger_result run_for(const cust_entry* trigger, const std::string* text, std::size_t length) {
+    if (!trigger) return {};
+    const return_file_of_trigger returned(text && (trigger->flags & trigger_runs_4gl));
+    const arg_vector arguments = build_trigger_args(*trigger, text, length, returned.path());
+    if (arguments.empty()) return {};
+    const int status = run_trigger(*trigger, arguments);
+    return {.passes = status <= 0 || (trigger->flags & trigger_without_status),
+            .answer = status == succeeded ? returned.answer() : std::nullopt};
+}
+
+bool call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text,
+                  int tag, std::string* text, std::size_t length) {
+    const trigger_result result = run_for(find_trigger(screen, point, name, orig_text, tag), text, length);
+    if (result.answer) *text = result.answer->substr(0, length);
+    return result.passes;
+}
+
+// --- of fields ---
+
+static std::string name_of(const accept_desc& field) {
+    return override_field_name(field.get(accept_rec::field), field.get(accept_rec::subscript));
+}
+
+cust_entry* find_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point) {
+    return screen ? find_trigger(screen, point, name_of(field), {}, field.get(accept_rec::tag)) : nullptr;
+}
+
+// Programs write dates and times in a way of their own, which a user's "MAR" or number doesn't mean.
+static std::string as_typed(op_link field, const std::string& answer) {
+    const field_desc desc = descriptor(field);
+    const column_type type = type_letter(field);
+    if (!is_numeric(desc)) return answer.substr(0, desc);
+    if (!is_moment(type) || !fits_field(answer, field)) return answer;
+    push_word(answer, desc, type);
+    return std::string(trimmed(fmt_val(stack[sp--].number, desc, type)));
+}
+
 static void record_answer(cust_entry* field, cust_flag point, const std::string& answer) {
     if (!field) return;
     if (point == trigger_before_accept) {
@@ -221,36 +270,17 @@ static void record_answer(cust_entry* field, cust_flag point, const std::string&
     }
 }
 
-bool call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text,
-                  int tag, std::string* text, std::size_t length) {
-    const cust_entry* const trigger = find_trigger(screen, point, name, orig_text, tag);
-    if (!trigger) return true;
-    const return_file_of_trigger returned(text && (trigger->flags & trigger_runs_4gl));
-    const arg_vector arguments = build_trigger_args(*trigger, text, length, returned.path());
-    if (arguments.empty()) return true;
-    const int status = run_trigger(*trigger, arguments);
-    if (const auto answer = status == succeeded ? returned.answer() : std::nullopt) {
-        *text = answer->substr(0, length);
-        if (point != trigger_display) {
-            record_answer(find_override(screen, cust_accept, name, {}, tag), point, *text);
-            text->resize(length, ' ');
-        }
-    }
-    return status <= 0 || (trigger->flags & trigger_without_status);
-}
-
-static std::string name_of(const accept_desc& field) {
-    return override_field_name(field.get(accept_rec::field), field.get(accept_rec::subscript));
-}
-
-cust_entry* find_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point) {
-    return screen ? find_trigger(screen, point, name_of(field), {}, field.get(accept_rec::tag)) : nullptr;
-}
-
-bool call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point, std::string* text,
-                         std::size_t length) {
+bool call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point, std::string* text) {
     const std::string name = screen ? name_of(field) : std::string();
-    return name.empty() || call_trigger(screen, point, name, {}, field.get(accept_rec::tag), text, length);
+    if (name.empty()) return true;
+    const int tag = field.get(accept_rec::tag);
+    const trigger_result result = run_for(find_trigger(screen, point, name, {}, tag), text, longest_input);
+    if (result.answer) {
+        *text = as_typed(field.field(), *result.answer);
+        record_answer(find_override(screen, cust_accept, name, {}, tag), point, *text);
+        if (const field_desc desc = descriptor(field.field()); !is_numeric(desc)) text->resize(desc, ' ');
+    }
+    return result.passes;
 }
 
 bool call_menu_trigger(scr_cust* screen, op_link option, cust_flag point) {

@@ -85,7 +85,7 @@ check_result store_default(const accept_desc& input) {
     std::string text = put_default(input);
     put_fill(input, text);
     std::string answer = text;
-    call_accept_trigger(scr->customisation, input, trigger_before_accept, &answer, input_length(input));
+    call_accept_trigger(scr->customisation, input, trigger_before_accept, &answer);
     const cust_entry& custom = *input.custom;
     if (answer != text && custom.default_text && !custom.default_text->empty() &&
         !(custom.flags & cust_default_is_field)) {

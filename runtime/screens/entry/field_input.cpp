@@ -42,7 +42,7 @@ bool has_own_help(const accept_desc& input) {
 std::optional<std::string> help_by_trigger(const accept_desc& input) {
     if (!find_accept_trigger(scr->customisation, input, trigger_on_help)) return std::nullopt;
     std::string value = put_field(input);
-    call_accept_trigger(scr->customisation, input, trigger_on_help, &value, input_length(input));
+    call_accept_trigger(scr->customisation, input, trigger_on_help, &value);
     std::string answer = input.custom->returned_text.value_or("");
     return strip_trail(answer);
 }
@@ -230,7 +230,8 @@ struct field_step {
             if (key < 0) return input_end(key);
             replace_taken_parts(text);
         }
-        if (text.empty()) text = std::exchange(input.offered, {});
+        if (text.empty() && !input.offered.empty())
+            return after_check(check(std::exchange(input.offered, {}), true));
         if (!text.empty()) return after_check(check(text));
         if (value_taken && mode == free_movement && re_enter == re_enter_mandatory)
             return after_check(valid_as_stored(input, store_anyway));

@@ -35,7 +35,7 @@ static checked_value default_of_box(const accept_desc& input, bool with_trigger)
     }
     if (!with_trigger || !scr->customisation) return value;
     if (value.numeric) value = {.text = fmt_val(value.number, desc, column_type::numeric)};
-    call_accept_trigger(scr->customisation, input, trigger_before_accept, &value.text, length);
+    call_accept_trigger(scr->customisation, input, trigger_before_accept, &value.text);
     return value;
 }
 

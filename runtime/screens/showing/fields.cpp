@@ -74,7 +74,7 @@ static std::optional<std::string> default_text(const accept_desc& input, int wid
         text = compiled_default(input, width);
     else if (!with_trigger)
         return std::nullopt;
-    if (with_trigger) call_accept_trigger(scr->customisation, input, trigger_before_accept, &text, width);
+    if (with_trigger) call_accept_trigger(scr->customisation, input, trigger_before_accept, &text);
     return text;
 }
 
