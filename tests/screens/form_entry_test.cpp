@@ -50,6 +50,10 @@ static const struct {
      "ACCEPT other @ 5,10 VALIDATIONS IF other = 'b' RE-ENTER code END-IF END-VALIDATIONS CONFIRM "
      "END-CONFIRM",
      "e700\r8\rgold\rb\r5\rx\r" + yes + cancel, "  5           0\n 10 town10    5\n"},
+    {"what is counted without the value of an IF that doesn't hold any more",
+     "ACCEPT code @ 2,10 ACCEPT other @ 3,10 IF other = 's' ACCEPT credit @ 4,10 END-IF "
+     "SET town = str(100 - credit) CONFIRM END-CONFIRM",
+     "e5\rs\r30\r" + up + "n\r" + yes + cancel, "  5 100       0\n 10 town10    5\n"},
     {"a default, whatever stands before its field, also where the user jumps over it",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 DEFAULT 'x' BEFORE-ACCEPT SET town = 'y' END-BEFORE-ACCEPT "
      "ACCEPT credit @ 4,10 DEFAULT 7 CONFIRM END-CONFIRM",
@@ -86,6 +90,30 @@ TEST(form_entry, stores_what_the_screen_stores_without_it) {
             EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
             EXPECT_EQ(shop.stored(), test.stored);
         }
+}
+
+TEST(form_entry, asks_about_what_is_in_sight) {
+    for (const std::string kind : {"", "FORM-ENTRY"}) {
+        const customers shop(0, "SCREEN main PRIMARY cust " + kind + R"( ALLOW search entry DETAIL
+            ACCEPT code @ 2,10
+            IF code > 500
+                ACCEPT town @ 3,10  ACCEPT credit @ 4,10 DEFAULT credit
+            ELSE
+                DISPLAY "none" @ 3,10
+            END-IF
+            CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        user.wait_for("Entry");
+        press(user, "e700\rgold\r8\r", "Confirm (Y/N)?");
+        press(user, up + "5\r", "none");
+        user.wait_for("Confirm (Y/N)?");
+        EXPECT_EQ(user.line(2) + user.line(3), "         none") << kind << user.screen();
+        // What was put aside comes back with its field.
+        if (kind.empty()) press(user, up + "701\rold\r", "old");
+        press(user, (kind.empty() ? "\r" : "") + yes, "code - ");
+        EXPECT_EQ(shop.stored(), kind.empty() ? "701 old       8\n" : "  5           0\n");
+    }
 }
 
 TEST(form_entry, returns_the_cursor_to_the_modes) {

@@ -116,7 +116,10 @@ walk_stop entry_walk::run_before() const {
 // A new record's later fields are entered anew, but on a form they keep their values.
 void entry_walk::begin_turn() {
     if (!progress) return;
-    if (!is_form(routine)) progress->open_behind(input.operation);
+    if (!is_form(routine)) {
+        if (going_back || re_enter != 0) progress->put_aside_behind(input.operation);
+        progress->open_behind(input.operation);
+    }
     progress->begin_turn(input);
 }
 

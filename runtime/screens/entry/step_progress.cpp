@@ -1,6 +1,10 @@
 #include "runtime/screens/entry/step_progress.h"
 
+#include <iterator>
+#include <utility>
+
 #include "runtime/screens/screen_state.h"
+#include "runtime/screens/showing/show.h"
 
 step_progress::field_value* step_progress::find(const accept_desc& input) {
     const auto at = fields.find(input_storage(input));
@@ -17,6 +21,8 @@ void step_progress::begin_turn(const accept_desc& input) {
     field_value& value = value_of(input);
     value.input = input.operation;
     value.had_turn = true;
+    if (const auto aside = std::exchange(value.aside, {}); aside && value.left == stored_value(input))
+        store_input(input, *aside);
     if (value.left != stored_value(input)) value.source = by_program;
 }
 
@@ -32,11 +38,26 @@ void step_progress::open_behind(op_link input) {
 }
 
 // Not what the program has stored there since.
-void step_progress::take_back(const accept_desc& input, field_value& value) const {
-    if (!is_new_record || value.had_turn || value.left != stored_value(input)) return;
+bool step_progress::take_back(const accept_desc& input, field_value& value) const {
+    if (!is_new_record || value.had_turn || value.left != stored_value(input)) return false;
+    value.source = by_default;
+    if (value.left == value.at_first) return false;
     store_input(input, value.at_first);
     value.left = value.at_first;
-    value.source = by_default;
+    return true;
+}
+
+void step_progress::put_aside_behind(op_link from) {
+    for (auto& [storage, value] : fields) {
+        if (value.input <= from || !value.had_turn) continue;
+        const accept_desc input = get_acc(value.input, false);
+        if (!input.has(accept_rec::conditional | accept_rec::no_clear) || input_storage(input) != storage)
+            continue;
+        value.had_turn = false;
+        checked_value typed = value.left;
+        if (take_back(input, value)) value.aside = std::move(typed);
+        clear_input(value.input, false);
+    }
 }
 
 void step_progress::pass_by(const accept_desc& input) {
@@ -46,10 +67,18 @@ void step_progress::pass_by(const accept_desc& input) {
     take_back(input, *value);
 }
 
-void step_progress::take_back_values() {
-    for (auto& [storage, value] : fields)
-        if (const accept_desc input = get_acc(value.input, false); input_storage(input) == storage)
-            take_back(input, value);
+bool step_progress::take_back_values() {
+    bool has_changed = false;
+    for (auto& [storage, value] : fields) {
+        const accept_desc input = get_acc(value.input, false);
+        if (input_storage(input) != storage || !take_back(input, value)) continue;
+        clear_input(value.input, false);
+        // The statements that have passed it by run again.
+        if (const auto behind = went_on.upper_bound(value.input); behind != went_on.begin())
+            went_on.erase(std::prev(behind), went_on.end());
+        has_changed = true;
+    }
+    return has_changed;
 }
 
 void step_progress::note_end(op_link from, walk_stop end) {

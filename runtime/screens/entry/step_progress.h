@@ -1,7 +1,8 @@
 // How far a step has come in its DETAIL, and what its fields held on the way.
 //
 // 1. A value that a new record's field has taken counts while the field has its turn. When the user has gone
-//    back and its WHEN or IF then passes it by, it holds again what it held before.
+//    back and its WHEN or IF then passes it by, it holds again what it held before. Statements count with
+//    that, so what may not come again is put aside at once; on a form, they run anew.
 // 2. On a FORM-ENTRY screen the user moves as he likes. What he has jumped over is passed before the CONFIRM,
 //    and so is what stands behind a value that he has changed: everything else has run once, and doesn't run
 //    again.
@@ -10,6 +11,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "runtime/program/walk_stop.h"
 #include "runtime/screens/entry/accept_desc.h"
@@ -22,6 +24,7 @@ struct step_progress {
         checked_value left;      // after its last one
         value_source source = by_default;
         bool had_turn = false;  // and nobody has gone back behind it since
+        std::optional<checked_value> aside = {};
     };
 
     bool is_new_record = true;
@@ -31,9 +34,10 @@ struct step_progress {
     field_value& value_of(const accept_desc& input);  // noted when it isn't known yet
     void begin_turn(const accept_desc& input);
     void end_turn(const accept_desc& input);
-    void open_behind(op_link input);             // its turn and that of all behind it come again
-    void pass_by(const accept_desc& input);      // its WHEN is false
-    void take_back_values();                     // of the fields that have had no turn
+    void open_behind(op_link input);         // its turn and that of all behind it come again
+    void put_aside_behind(op_link input);    // until their turn: what an IF may leave out
+    void pass_by(const accept_desc& input);  // its WHEN is false
+    bool take_back_values();                 // of the fields that have had no turn; whether there were any
     void note_end(op_link from, walk_stop end);  // of statements, unless they lead back
 
     // It still holds its default, which may be another by now.
@@ -42,7 +46,7 @@ struct step_progress {
 
   private:
     field_value* find(const accept_desc& input);
-    void take_back(const accept_desc& input, field_value& value) const;
+    bool take_back(const accept_desc& input, field_value& value) const;  // whether it changes
 };
 
 // Counts the inputs that were ended with Enter, on all screens.

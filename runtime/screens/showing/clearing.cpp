@@ -44,7 +44,7 @@ static bool clear_data_at(const data_place& data, bool only_marks) {
     return true;
 }
 
-static void clear_input(op_link operation, bool only_marks) {
+void clear_input(op_link operation, bool only_marks) {
     const accept_desc input = get_acc(operation, false);
     if (input.has(accept_rec::suppress)) return;
     if (input.is_control()) return show_field_ex(input, false, 0, value_blank, false);

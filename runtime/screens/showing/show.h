@@ -34,7 +34,8 @@ inline void show_field(const accept_desc& field, bool refresh, int attributes = 
 inline void show_default(const accept_desc& field) {
     show_field_ex(field, true, 0, value_default, true);
 }
-double width_in_window(const accept_desc& field);  // cut at the right edge
+void clear_input(op_link operation, bool only_marks);  // whatever stands in its place
+double width_in_window(const accept_desc& field);      // cut at the right edge
 // The stored value as the field shows it, at most `limit` characters of a text. A date becomes `def_date`.
 std::string put_field(const accept_desc& field, std::size_t limit = 1025);
 // Of a form: reads its current record again and shows it, or clears the fields when there is none.
