@@ -10,7 +10,8 @@ const std::string form = R"(
     END-SCREEN)";
 
 // An entry is its kind and its properties.
-static terminal start_with(const customers& shop, std::initializer_list<std::vector<std::string>> entries) {
+static terminal start_with(const customers& shop, std::initializer_list<std::vector<std::string>> entries,
+                           std::map<std::string, std::string> environment = {}) {
     std::string text = "screen main\n{\n";
     for (const auto& entry : entries) {
         text += entry[0] + "\n{\n";
@@ -18,7 +19,8 @@ static terminal start_with(const customers& shop, std::initializer_list<std::vec
         text += "}\n";
     }
     shop.write_file("main.pcs", text + "}\n");
-    return shop.start("main", {.environment = {{"ZORPCSPATH", shop.directory}}});
+    environment["ZORPCSPATH"] = shop.directory;
+    return shop.start("main", {.environment = std::move(environment)});
 }
 
 TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
@@ -73,46 +75,33 @@ TEST(customised_entry, triggers_give_values_and_refuse_them) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n");
 }
 
-// "MAR" begins November there, and the field shows two digits of the year.
-TEST(customised_entry, dates_of_triggers_are_no_users) {
+// "mar" is November there, and the fields show two digits of the year.
+TEST(customised_entry, dates_reach_triggers_and_come_back_whatever_the_months_are_called) {
     customers shop(0, R"(
-        FIELD due TYPE DATE  paid TYPE DATE-TIME
+        FIELD due TYPE DATE  later TYPE DATE  paid TYPE DATE-TIME
         SCREEN main ALLOW entry-once DETAIL
-            ACCEPT code @ 2,10 HELP "Code?"  ACCEPT due @ 3,10 PIC 'dd/mm/yy'  ACCEPT paid @ 4,10 HELP "Paid?"
-            CONFIRM AUTO CONFIRMED MESSAGE "due " due ", paid " paid END-CONFIRM
+            ACCEPT due @ 2,10 PIC 'dd/mm/yy' HELP "Due?"  ACCEPT later @ 3,10 PIC 'dd/mm/yy' HELP "Later?"
+            ACCEPT paid @ 4,10 HELP "Paid?"
+            CONFIRM AUTO CONFIRMED MESSAGE "due " due ", " later ", paid " paid END-CONFIRM
         END-SCREEN)");
-    shop.compile(
-        "spring",
-        "PROCEDURE main RETURNING spring-day TYPE DATE SET spring-day = {d '2024-03-05'} END-PROCEDURE");
-    shop.compile("noon",
-                 "PROCEDURE main RETURNING stamp TYPE DATE-TIME SET stamp = {ts '2024-03-05 12:00:00'} "
-                 "END-PROCEDURE");
-    shop.write_file("main.pcs", R"(screen main
-        {
-        trigger
-        {
-        name = due
-        trigger_point = before_accept
-        type = talven
-        run = spring
-        }
-        trigger
-        {
-        name = paid
-        trigger_point = on_help
-        type = talven
-        run = noon
-        }
-        })");
-    terminal user =
-        shop.start("main", {.environment = {{"ZORPCSPATH", shop.directory},
-                                            {"ZORMONTHS",
-                                             "tammikuu,helmikuu,maaliskuu,huhtikuu,toukokuu,kesakuu,"
-                                             "heinakuu,elokuu,syyskuu,lokakuu,marraskuu,joulukuu"}}});
-    press(user, "", "Code?");
-    press(user, "1\r\r", "Paid?");
+    shop.compile("add", R"(
+        PROCEDURE main PARAMETERS a TYPE DATE  b PIC 999  RETURNING c TYPE DATE
+            SET c = a + b
+        END-PROCEDURE)");
+    shop.compile("noon", R"(
+        PROCEDURE main RETURNING stamp TYPE DATE-TIME SET stamp = {ts '2024-03-05 12:00:00'} END-PROCEDURE)");
+    terminal user = start_with(
+        shop,
+        {{"trigger", "name = later", "trigger_point = before_accept", "type = talven", "run = add due '121'"},
+         {"trigger", "name = paid", "trigger_point = on_help", "type = talven", "run = noon"}},
+        {{"ZORMONTHS",
+          "tammikuu,helmikuu,maaliskuu,huhtikuu,toukokuu,kesakuu,heinakuu,elokuu,syyskuu,"
+          "lokakuu,marraskuu,joulukuu"}});
+    press(user, "", "Due?");
+    press(user, "5/11/2023\r", "Later?");
+    press(user, enter, "Paid?");
     press(user, help, "2024 12");
-    press(user, enter, "due 05-maa-2024, paid 05-maa-2024 12:00:00");
+    press(user, enter, "due 05-mar-2023, 05-maa-2024, paid 05-maa-2024 12:00:00");
 }
 
 TEST(customised_entry, an_added_mode_runs_its_trigger_and_shows_what_that_has_changed) {

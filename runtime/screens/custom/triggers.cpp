@@ -14,8 +14,10 @@
 #include "display/process/child_process.h"
 #include "lib/file_contents.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
@@ -82,7 +84,13 @@ static std::vector<command_word> split_command(std::string_view command) {
     return words;
 }
 
-static std::optional<std::string> value_of_field(std::string name) {
+// As 4GL programs pass each other dates, whatever the site calls its months.
+static std::string date_word(double day_number) {
+    push_number(day_number, column_type::date);
+    return cmd_move(0);
+}
+
+static std::optional<std::string> value_of_field(std::string name, bool for_4gl) {
     map2lower(name);
     const named_field named = find_field_by_name(name);
     if (!named) {
@@ -90,7 +98,15 @@ static std::optional<std::string> value_of_field(std::string name) {
         return std::nullopt;
     }
     const std::uint8_t* const storage = named.storage();
-    std::string value = storage ? fmt_fld(storage, descriptor(named.field), type_letter(named.field)) : "";
+    if (!storage) return "";
+    const field_desc desc = descriptor(named.field);
+    const column_type type = type_letter(named.field);
+    if (for_4gl && type == column_type::date) {
+        double day = 0;
+        get_val(storage, desc, day);
+        return date_word(day);
+    }
+    std::string value = fmt_fld(storage, desc, type);
     return strip_trail(value);
 }
 
@@ -135,7 +151,7 @@ static arg_vector build_trigger_args(const cust_entry& trigger, const std::strin
     bool is_program = true;
     for (const command_word& word : split_command(trigger.run)) {
         const auto argument =
-            std::exchange(is_program, false) || word.quoted ? word.text : value_of_field(word.text);
+            std::exchange(is_program, false) || word.quoted ? word.text : value_of_field(word.text, runs_4gl);
         if (!argument) return {};
         arguments.push_back(*argument);
     }
@@ -223,19 +239,20 @@ struct trigger_result {
 
 }  // namespace
 
-static trigger_result run_for(const cust_entry* trigger, const std::string* text, std::size_t length) {
-    if (!trigger) return {};
-    const return_file_of_trigger returned(text && (trigger->flags & trigger_runs_4gl));
-    const arg_vector arguments = build_trigger_args(*trigger, text, length, returned.path());
+static trigger_result run_for(const cust_entry& trigger, const std::string* text, std::size_t length) {
+    const return_file_of_trigger returned(text && (trigger.flags & trigger_runs_4gl));
+    const arg_vector arguments = build_trigger_args(trigger, text, length, returned.path());
     if (arguments.empty()) return {};
-    const int status = run_trigger(*trigger, arguments);
-    return {.passes = status <= 0 || (trigger->flags & trigger_without_status),
+    const int status = run_trigger(trigger, arguments);
+    return {.passes = status <= 0 || (trigger.flags & trigger_without_status),
             .answer = status == succeeded ? returned.answer() : std::nullopt};
 }
 
 bool call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text,
                   int tag, std::string* text, std::size_t length) {
-    const trigger_result result = run_for(find_trigger(screen, point, name, orig_text, tag), text, length);
+    const cust_entry* const trigger = find_trigger(screen, point, name, orig_text, tag);
+    if (!trigger) return true;
+    const trigger_result result = run_for(*trigger, text, length);
     if (result.answer) *text = result.answer->substr(0, length);
     return result.passes;
 }
@@ -272,9 +289,14 @@ static void record_answer(cust_entry* field, cust_flag point, const std::string&
 
 bool call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point, std::string* text) {
     const std::string name = screen ? name_of(field) : std::string();
-    if (name.empty()) return true;
+    std::string passed = text ? *text : "";
     const int tag = field.get(accept_rec::tag);
-    const trigger_result result = run_for(find_trigger(screen, point, name, {}, tag), text, longest_input);
+    const cust_entry* const trigger = name.empty() ? nullptr : find_trigger(screen, point, name, {}, tag);
+    if (!trigger) return true;
+    const scoped_value shown_date(def_date);  // what the user leaves out of his own
+    if (text && (trigger->flags & trigger_runs_4gl) && type_letter(field.field()) == column_type::date)
+        if (const int day = checkdate(*text); day > 0) passed = date_word(day);
+    const trigger_result result = run_for(*trigger, text ? &passed : nullptr, longest_input);
     if (result.answer) {
         *text = as_typed(field.field(), *result.answer);
         record_answer(find_override(screen, cust_accept, name, {}, tag), point, *text);
