@@ -156,6 +156,7 @@ di_field* define_field_fp(di_field_type type, di_window* window, di_key key, std
     if (di_field* field = holds_text ? reuse_text_field(window, type, flags, place)
                                      : reuse_other_field(window, type, key, place)) {
         if (field->type == di_input_field) update_field_attr(field, flags);
+        if (type == di_input_field && key != 0) field->key = key;  // of two inputs that take turns there
         return use_again(field, foreground, background);
     }
     auto field = std::make_unique<di_field>();

@@ -94,6 +94,8 @@ TEST_F(fields, are_used_again_or_replaced_when_a_screen_is_defined_again) {
     EXPECT_EQ(window->fields.size(), 1u);
     EXPECT_EQ(define(di_text_field, 1, 14, 8), input);
     EXPECT_EQ(input->type, di_input_field);
+    EXPECT_EQ(define_field(di_input_field, window, 'x', 0, 1, 8, 1, 14), input);
+    EXPECT_EQ(define_field(di_input_field, window, 'y', 0, 1, 8, 1, 14)->key, 'y');
 
     define_field_ex(di_text_field, window, 0, 0, 1, 5, 3, 0, 100, 0, 0);
     EXPECT_EQ(window->fields.back()->size_percent, 0);
