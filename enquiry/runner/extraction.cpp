@@ -40,7 +40,7 @@ static std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
         case output_format::commas: return make_extern(columns, separated_by::commas, run.shown_name());
         case output_format::bars: return make_extern(columns, separated_by::bars, run.shown_name());
         case output_format::spreadsheet: return initiate_excel(columns, enquiry.sheet_name);
-        default: return make_xtr(columns, run.is_debug, run.extract);
+        default: return make_xtr(columns, run.extract);
     }
 }
 
@@ -125,7 +125,7 @@ static runner_text verb_of(statement_kind kind) {
 
 void extract_no_rows() {
     place_columns(enquiry.statement());
-    make_xtr(visible_columns(enquiry.statement()), run.is_debug, run.extract)->finish();
+    make_xtr(visible_columns(enquiry.statement()), run.extract)->finish();
 }
 
 long extract() {

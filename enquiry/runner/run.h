@@ -21,7 +21,7 @@ struct runner_run {
     destination to = destination::spool_file;
     bool ask_to_screen = true, send_to_batch = true;
     bool no_pause = false, check_only = false, develop_mode = false;
-    bool is_debug = false;  // work files have fixed names and are kept
+    bool is_debug = false;  // copies of the work files are kept
     html_form html = html_form::none;
     std::string html_file, html_format_file;
 

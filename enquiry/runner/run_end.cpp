@@ -1,4 +1,5 @@
 // The one way out of zorsql, which leaves no work file behind, and the line of statistics before it.
+#include <fcntl.h>
 #include <sys/times.h>
 #include <unistd.h>
 
@@ -15,6 +16,8 @@
 #include "enquiry/runner/selection/selection.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -52,13 +55,25 @@ void write_cpu_stats(const std::string& directory) {
 
 // --- the end ---
 
+// Others may exchange what lies in the current directory, so the run itself never goes by what is kept there.
+static void keep_copy(const std::string& path, const char* name) {
+    const file_descriptor file(path, O_RDONLY);
+    if (!file) return;  // the run hasn't come so far
+    const file_descriptor copy = create_for_user_alone(name);
+    if (!read_blocks(file.get(), [&](std::string_view block) { return write_all(copy.get(), block); }))
+        show_note(file_error_text(runner_text::error_writing_to, name));
+}
+
 static void remove_work_files() {
     const auto remove_file = [](std::string& path) {
         if (!path.empty()) unlink(std::exchange(path, "").c_str());
     };
     remove_file(run.unfinished_spool_file);
     remove_file(run.unfinished_stylesheet);
-    if (run.is_debug) return;
+    if (run.is_debug) {
+        keep_copy(run.preprocessed, "Spreproc");
+        keep_copy(run.extract, "Sextract");
+    }
     remove_file(run.extract);
     remove_file(run.preprocessed);
     if (!run.display_name.empty() && std::exchange(run.is_found, false)) unlink(run.filename.c_str());

@@ -77,9 +77,7 @@ static void find_enquiry() {
 
 static bool preprocess() {
     constexpr int first_row = 3;
-    if (run.is_debug)
-        create_for_user_alone(run.preprocessed = "Spreproc");
-    else if (get_tmp_name_ext(run.preprocessed, "", "", true) != 0)
+    if (get_tmp_name_ext(run.preprocessed, "", "", true) != 0)
         fail(file_error_text(runner_text::cant_create, get_tmp_dir()));
     const arg_vector command{talvenbin + "zorpp", "-p", run.filename, run.preprocessed};
     const int result = _batched ? fexecw(command[0], command)

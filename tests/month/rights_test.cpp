@@ -1160,6 +1160,13 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     for (const std::string own : {"~/tidy", "$PWD/shut/tidy"})
         EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
                      "Others may have written");
+    // Nor by taking the place of what a run keeps there.
+    terminal ann = site().at_terminal("ann", "sh -c 'while cp tidy.enq t; do mv -f t Spreproc; done'");
+    EXPECT_EQ(site().as("carl", R"(echo 'select words from notes' > ~/own.enq
+        for run in 1 2 3 4 5; do ZORDICT=$TALVEN/programs/own zorsql -xl ~/own 2>&1; done | grep -c 4711)"),
+              "5\n");
+    ann.hang_up();
+    ann.wait_for_end();
     // A workbook with a place could lie on her machine.
     site().as("ann", R"(echo 'select words from notes format is excel "\\ann\book"' > tidy.enq)");
     EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b ~/tidy 2>&1; true"),
@@ -1169,8 +1176,8 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     const std::string anew = "rm notes.*; zorspl -b 0 wages; chmod 660 notes.*; ZORSERVER=localhost:$PWD ";
     EXPECT_EQ(site().as("carl", anew + run).find("carl earns"), std::string::npos);
     site().as("root", "zorserver -s");
-    site().run("rm -r shut tidy.* notes.* ../programs/own*");
-    site().as("carl", "rm ~/tidy.*");
+    site().run("rm -r shut tidy.* t S* notes.* ../programs/own*");
+    site().as("carl", "rm ~/tidy.* ~/own.*");
 }
 
 TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_another) {

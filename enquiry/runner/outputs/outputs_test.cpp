@@ -53,8 +53,8 @@ TEST_F(row_outputs, hold_the_visible_columns_and_commas_never_part_a_number) {
     EXPECT_EQ(file_contents("sales.txt"), " a\"b,|1,5|123,4\r\n |0,0|1,0\r\n");
 
     std::string name;
-    write_rows(make_xtr(columns, true, name));
-    EXPECT_EQ(file_contents("Sextract")->substr(12 + 2 * 160), " a\"b, 00151234      00000010");
+    write_rows(make_xtr(columns, name));
+    EXPECT_EQ(file_contents(name)->substr(12 + 2 * 160), " a\"b, 00151234      00000010");
 }
 
 TEST_F(row_outputs, a_file_that_cannot_be_made_or_written_ends_the_run) {

@@ -170,11 +170,8 @@ class filter_output final : public row_output {
 
 }  // namespace
 
-std::unique_ptr<row_output> make_xtr(const xtr_columns& columns, bool is_debug, std::string& name) {
-    if (is_debug)
-        name = "Sextract";
-    else if (get_tmp_name(name) != 0)
-        file_failure(runner_text::cant_create, get_tmp_dir());
+std::unique_ptr<row_output> make_xtr(const xtr_columns& columns, std::string& name) {
+    if (get_tmp_name(name) != 0) file_failure(runner_text::cant_create, get_tmp_dir());
     return std::make_unique<extract_output>(columns, name);
 }
 

@@ -30,9 +30,9 @@ std::unique_ptr<row_output> sorted_rows(int row_length, std::vector<sort_key> or
 std::unique_ptr<row_output> distinct_rows(const xtr_columns& columns, row_output& next,
                                           std::size_t memory = row_sort::usual_memory / 2);
 
-// The extract. `name` becomes a new temporary name, or "Sextract" for debugging, before the file is made: the
-// caller removes that file at the end.
-std::unique_ptr<row_output> make_xtr(const xtr_columns& columns, bool is_debug, std::string& name);
+// The extract. `name` becomes a new temporary name before the file is made: the caller removes that file at
+// the end.
+std::unique_ptr<row_output> make_xtr(const xtr_columns& columns, std::string& name);
 
 // A line of text for each row: on standard output, or in the current directory in a file that is named after
 // the enquiry, ".txt" with bars and ".prn" with commas.
