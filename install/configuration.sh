@@ -26,8 +26,9 @@ if missing "$to/images" open.gif close.gif; then install -m 644 "${names[@]/#/$f
 [ -e "$to/bin/printfault" ] || { echo '#!/bin/sh' > "$to/bin/printfault" && chmod 755 "$to/bin/printfault"; }
 
 # The files of "lib" are made in a folder of their own and then moved, so that an interrupted installation leaves no half
-# of one.
+# of one. What it has left there is older than what the site may have made since.
 new="$to/lib/new"
+for left in "$new"/*; do [ ! -e "$left" ] || rm "$left"; done
 if missing "$to/lib" printers printcap zorcmnd zorvmt.key zorapi.conf product_name; then
     install -m 644 "${names[@]/#/$from/lib/}" "$new"
 fi

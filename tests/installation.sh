@@ -25,8 +25,10 @@ expect 0 "Hello, world"
 [ "$(stat -c %a "$TALVEN/bin" "$TALVEN/bin/zorspl" "$TALVEN/lib" | uniq)" = 755 ]  # all users may run the programs
 [ "$(id -u)" != 0 ] || [ -u "$TALVEN/bin/zornotify" ]
 
-# The site's registration stays when the system is installed again.
+# The site's registration stays when the system is installed again, also after a run that was interrupted.
 echo "someone else:1" > "$TALVEN/lib/zoruser"
+mkdir "$TALVEN/lib/new"
+echo "$me:9" > "$TALVEN/lib/new/zoruser"
 install_it
 expect 255 "Sorry, user is not registered in the system - $me"
 mkdir "$TALVEN/nls/fr"
