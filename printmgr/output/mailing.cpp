@@ -39,11 +39,6 @@ bool send2mail(report_file& report) {
     return true;
 }
 
-// Address books have full names, of which the sender would make several people.
-static bool is_one_word(const std::string& name) {
-    return name.find_first_of(" ,") == name.npos;
-}
-
 bool mail2user_list(const addressees& to, bool registered) {
     bool all_sent = true;
     std::set<std::string> served;
@@ -58,7 +53,7 @@ bool mail2user_list(const addressees& to, bool registered) {
     for (const std::string& name : to.typed) send(name, {});
     for (const mail_help_entry& entry : to.known)
         if (entry.tagged && entry.kind == recipient_kind::person)
-            send(is_one_word(entry.name) ? entry.name : get_email_name(entry), entry.comment);
+            send(is_one_recipient(entry.name) ? entry.name : get_email_name(entry), entry.comment);
     if (served.empty()) mess(txt::no_recipient);
     return all_sent && !served.empty();
 }

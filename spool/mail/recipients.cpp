@@ -145,10 +145,14 @@ void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
              .comment = lang_trans(common_text::list_for_users)});
 }
 
-// One who is neither registered nor in a book: an e-mail address, or a mere login. The sender would make
-// several people of "Dr. Miller", whom a book no longer has.
+bool is_one_recipient(std::string_view name) {
+    return name.find_first_of(" \t\r\n,;") == name.npos;
+}
+
+// One who is neither registered nor in a book: an e-mail address, or a mere login. A book no longer has the
+// others.
 static bool is_outsider(const std::string& name) {
-    return name.find_first_of(" \t,;") == name.npos && (is_mail_address(name) || is_user_or_login(name));
+    return is_one_recipient(name) && (is_mail_address(name) || is_user_or_login(name));
 }
 
 mail_help_entry& load_members(mail_help_list& list, mail_help_entry& entry) {

@@ -68,6 +68,8 @@ int find_mail_help(const mail_help_list& list, std::string_view text);
 int find_first_mail_help(const mail_help_list& list, std::string_view prefix);
 
 bool is_mail_address(std::string_view text);  // holds '@', '!' or '.'
+// The mail sender would make several people of "Dr. Miller", as address books call him.
+bool is_one_recipient(std::string_view name);
 std::string get_email_name(const mail_help_entry& entry);
 struct email_name {
     std::string name, host;  // the host begins with '@', or is empty

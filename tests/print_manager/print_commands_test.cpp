@@ -172,9 +172,9 @@ TEST_F(print_commands, mail_goes_once_to_each_recipient) {
 TEST_F(print_commands, outside_addresses_and_names_of_an_address_book_go_to_the_sender_as_they_are) {
     text_report(1, 'B', "Stock");
     stand_in("zorsendmail", "cat > /dev/null; echo \"$*\" >> \"$TALVEN/data/recipients\"");
-    write_file("../diary/.internet", "carl:c@far.example:Y\nAnn Lee:lee@far.example:Y\n");
+    write_file("../diary/.internet", "carl:c@far.example:Y\nAnn\tLee:lee@far.example:Y\n");
     write_file("../diary/Lall", "carl\nzoe@far.example\n");
-    EXPECT_HOLDS(zorprint("-b -m all 'Ann Lee' b@far.example"), "1 report mailed\n<0>");
+    EXPECT_HOLDS(zorprint("-b -m all 'Ann\tLee' b@far.example"), "1 report mailed\n<0>");
     EXPECT_EQ(contents("recipients"), "b@far.example\nlee@far.example\ncarl\nzoe@far.example\n");
 }
 
