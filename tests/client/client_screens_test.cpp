@@ -104,6 +104,8 @@ TEST(at_client, a_picture_that_a_record_names_comes_from_no_foreign_server) {
             SET photo = "C:/parts/p.png"             DISPLAY BITMAP photo @ 6,2 TO @ 7,3
             SET photo = "//dev/null"                 DISPLAY BITMAP photo @ 10,2 TO @ 11,3  // it is here, too
             DISPLAY BITMAP "//press/logo.png" @ 8,2 TO @ 9,3
+            SET photo = concat("C:p", chr(9), "f,//ann/p.png")  // on a button: two pictures
+            DISPLAY BITMAP photo @ 12,2 TO @ 13,3
             ACCEPT k @ 1,1
         END-PROCEDURE)");
     scripted_client user(program, "main", {.environment = {{"ZORPICTURESERVERS", "office:firm"}}});
