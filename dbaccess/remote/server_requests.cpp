@@ -162,6 +162,15 @@ static void take_record(net_reader& reply, const io_call& call) {
     }
 }
 
+// Text that becomes a part of names. Whoever has the other machine has no right to this user's files: it
+// leads to no other host, nor back to this one.
+static std::string take_place(net_reader& reply) {
+    const std::string_view text = reply.text();
+    const std::size_t colon = text.find_first_of(":/\\");
+    if (colon != text.npos && colon != 1 && text[colon] == ':') net_broken_reply();  // one letter: a drive
+    return std::string(text);
+}
+
 static void take_reply(net_reader& reply, const io_call& call) {
     switch (call.op) {
         case io_op::read:
@@ -180,9 +189,12 @@ static void take_reply(net_reader& reply, const io_call& call) {
             call.answer->locked = reply.word();
             call.answer->text = reply.text();
             break;
-        case io_op::current_dir:
-        case io_op::environment:
-        case io_op::temp_name: call.answer->text = reply.text(); break;
+        case io_op::current_dir: call.answer->text = take_place(reply); break;
+        case io_op::temp_name:
+            call.answer->text = take_place(reply);
+            if (call.answer->text.find('$') != std::string::npos) net_broken_reply();  // nor his variables
+            break;
+        case io_op::environment: call.answer->text = reply.text(); break;
         case io_op::level:
             if (call.answer) call.answer->text = reply.text();
             break;

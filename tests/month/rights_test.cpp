@@ -1597,6 +1597,43 @@ while client.recv(4096): client.send(bytes([0, 0, 0, 0, 0, 1, 0]))
 END)");
     site().wait_until_true("[ -e ../home/ann/ready ]");
     EXPECT_HOLDS(site().run(reads), "Permission denied");
+
+    // Whoever has that machine knows the key. He has no right to carl's files here, whatever name he gives
+    // him.
+    site().write_file("../programs/slips.spl", R"(
+        FIELD word PIC X(5)
+        OBJECT slips TYPE SEQUENTIAL FILE "slips" RECORD word END-RECORD
+        PROCEDURE main OPEN slips TEMPORARY SET word = "wrong" INSERT slips END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln slips; echo right > ~/.profile");
+    for (const char* name : {":' + home + '/.profile", "/tmp/$HOME"}) {
+        site().run(R"(rm -f ../ready; python3 - > ../served 2>&1 << 'END' &
+import hashlib, hmac, os, socket, struct, time
+home = os.path.realpath('../home/carl')
+listening = socket.create_server(('', 6996))
+open('../ready', 'w')
+client, (host, port) = listening.accept()
+client.recv(4096)
+client.send(bytes(2))
+while request := client.recv(4096):
+    operation, answer = request[1], b''
+    if operation == 26:
+        now = str(int(time.time()))
+        said = '\n'.join(['zorserver', now, '0a090001:6996', '0a090002:%d' % port]).encode()
+        answer = (now + ' ' + hmac.new(b'k' * 64, said, hashlib.sha256).hexdigest()).encode() + bytes(1)
+    if operation == 27: answer = (')" +
+                   std::string(name) + R"(').encode() + bytes(1)
+    if operation == 7: answer = bytes(8)
+    client.send(struct.pack('>hhh', operation == 1, 0, len(answer)) + answer)
+END
+true)");
+        site().wait_until_true("[ -e ../ready ]");
+        EXPECT_HOLDS(site().run("nsenter -n -t " + there +
+                                " setpriv --reuid carl --regid books --clear-groups sh ../profile carl "
+                                "'ZORSERVER=10.9.0.1 zorspl -b 0 slips' 2>&1; true"),
+                     "SERVER READ");
+        EXPECT_EQ(text_of(site().directory / "../home/carl/.profile"), "right\n");
+        site().wait_until_true("! ss -ltn | grep -q 6996");
+    }
 }
 
 TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_others) {
