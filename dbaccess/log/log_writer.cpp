@@ -67,7 +67,7 @@ std::uint32_t tr_own_pid() {
 
 void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length) {
     const std::uint32_t pid = tr_own_pid();
-    static const std::uint32_t uid = getuid();
+    static const std::uint32_t uid = std::min<uid_t>(getuid(), tr_rec_head::no_user);
     std::memset(head, 0, tr_rec_head::size);
     put(head, tr_rec_head::length, static_cast<unsigned>(length));
     put(head, tr_rec_head::type, static_cast<std::uint16_t>(type));

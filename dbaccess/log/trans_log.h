@@ -25,7 +25,7 @@ struct tr_rec_head {
     static constexpr be16_at length{0};  // of the whole record
     static constexpr be16_at type{2};
     static constexpr be16_at pid{4};
-    static constexpr be16_at uid{6};
+    static constexpr be16_at uid{6};  // or no_user, for one above it
     static constexpr be32_at time{8};
     static constexpr byte_at by_recovery{12};  // 1 in an RW or CP that is not the writer's own; see below
     static constexpr byte_at place_high{12};   // in changes of files without numbers: of 40 bits
@@ -35,6 +35,7 @@ struct tr_rec_head {
     static constexpr be32_at previous{16};
     static constexpr be16_at previous_length{20};  // 0: not part of a transaction
     static constexpr int size = 22;
+    static constexpr std::uint16_t no_user = 0xFFFF;
 };
 // There in a CP with a path behind its head: from here on its writer has changed that file, and the log
 // doesn't get it.

@@ -171,12 +171,13 @@ static int build_once(const log_record& record, const roll_file& file) {
     return iscreate(file.path, length, {&key, 1}, {.replaces = true}) == 0 ? 0 : iserrno;
 }
 
-// Only the super-user can; the files of anybody else stay his own.
+// Only the super-user can; the files of anybody else stay his own. On a mirror the number may be another
+// user's.
 static void give_to(const roll_file& file, std::uint16_t user) {
-    if (user == static_cast<std::uint16_t>(getuid())) return;
+    if (geteuid() != 0 || user == 0 || user == tr_rec_head::no_user || options.master) return;
     const rightful_place place(file.path);
     const auto give = [&](const char* extension) {
-        return fchownat(place.folder.get(), (place.name + extension).c_str(), user, getgid(),
+        return fchownat(place.folder.get(), (place.name + extension).c_str(), user, -1,
                         AT_SYMLINK_NOFOLLOW) == 0;
     };
     if (file.kind == file_kind::plain)

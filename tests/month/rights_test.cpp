@@ -784,6 +784,21 @@ END
               "closed\nclosed\nclosed\nopen\n");
 }
 
+// The log tells a user by 16 bits of his number, which may be somebody else's.
+TEST_F(rights, a_restored_file_is_given_to_nobody_else) {
+    EXPECT_EQ(site().as("root", R"(install -d -g books -m 2770 ../roots && cd ../roots && umask 007
+        touch log && printf 'logfile=%s/log\nlogging=yes\n' $PWD > .zor_db
+        for user in $(id -u ann) $((65536 + $(id -u ann))); do
+            echo $user:5 >> ../lib/zoruser
+            setpriv --reuid $user --regid books --clear-groups zorspl -b 0 noted
+            rm notes.* && echo locked=Repair >> .zor_db
+            setpriv --regid 0 --clear-groups zorroll -F > ../output
+            stat -c '%U %G' notes.dat && rm notes.* && sed -i /locked/d .zor_db && : > log
+        done
+        rm -r ../roots)"),
+              "ann books\nroot books\n");
+}
+
 // Carl may fetch logs for a mirror.
 TEST_F(rights, nobody_gets_a_log_that_is_closed_to_him) {
     site().as("ann", R"(umask 077; mkdir ~/own && cd ~/own && touch log
