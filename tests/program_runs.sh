@@ -211,6 +211,7 @@ check 'so are those that it returns' "$output" $'12:30:00 46110 12:50:00\n12:30:
 summer_time=CET-1CEST,M3.5.0,M10.5.0/3
 TZ=$summer_time program seasons <<'END'
 FIELD stamp TYPE DATE-TIME  FIELD i PIC 99
+OBJECT turns TYPE MEMORY FILE "turns" RECORD i END-RECORD KEY IS i
 PROCEDURE main
   FOR i = 1 TO 7 STEP 6
     SET stamp = date-time(julian(9, i, 2026), 12:00, TRUE)
@@ -221,11 +222,14 @@ PROCEDURE main
   ACCEPT stamp SUPPRESS DEFAULT {ts '2026-07-09 12:00:00'}
   MESSAGE stamp
   FOR stamp = {ts '2026-07-09 11:00:00'} + 3600 TO {ts '2026-07-09 12:00:00'} MESSAGE stamp END-FOR
+  OPEN turns CREATE  INSERT turns
+  SELECT stamp = IF-THEN-ELSE(i > 0, {ts '2026-07-09 12:00:00'}, {ts '2026-01-09 12:00:00'}) FROM turns
+  DETAIL MESSAGE stamp END-SELECT
 END-PROCEDURE
 END
 TZ=$summer_time run -b seasons
 check 'noon in winter and in summer' "$output" \
-    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00'
+    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00'
 
 program looking <<'END'
 FIELD entry1 PIC X(4)

@@ -204,13 +204,15 @@ static constant_value timestamp_constant(std::string_view text) {
     return {.value = double(since_1970), .is_local_timestamp = true};
 }
 
-void settle_timestamp(column_type target) {
-    if (shape.local_timestamp == 0 || target != column_type::date_time) return;
-    const code_link literal = std::exchange(shape.local_timestamp, 0);
-    shape.type = target;
-    const auto local = static_cast<std::int64_t>(literal_value(literal));
-    i_store_val(static_cast<double>(to_utc(local)), desc_time,
-                code_at(get_code(literal, op_literal_operands::literal)));
+void settle_timestamps() {
+    constexpr column_type settled = column_type::date_time;
+    if (shape.local_timestamps.empty() || (shape.type != settled && shape.target != settled)) return;
+    for (const code_link literal : std::exchange(shape.local_timestamps, {})) {
+        const auto local = static_cast<std::int64_t>(literal_value(literal));
+        i_store_val(static_cast<double>(to_utc(local)), desc_time,
+                    code_at(get_code(literal, op_literal_operands::literal)));
+    }
+    shape.type = settled;
 }
 
 int put_constant() {
@@ -235,7 +237,6 @@ int put_constant() {
     if (constant.error >= 0) return clause_fault(constant.error);
     const code_link literal = push_number_literal(constant.value, constant.desc);
     shape.add(constant.desc);
-    // Of two, neither is settled: their difference is right as it is.
-    if (constant.is_local_timestamp) shape.local_timestamp = shape.local_timestamp == 0 ? literal : 0;
+    if (constant.is_local_timestamp) shape.local_timestamps.push_back(literal);
     return getword() == kw_right_brace ? 0 : clause_fault(ce_syntax);
 }

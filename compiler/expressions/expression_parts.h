@@ -23,5 +23,8 @@ inline field_desc mode_desc(std::int32_t mode) {
     return mode == -1 ? show_mode_desc : reference_desc;
 }
 
+// Makes each {ts '...'} the local time, once a DATE-TIME is named or to take the value.
+void settle_timestamps();
+
 int getfunction(word_id id);
 int get_if_value();

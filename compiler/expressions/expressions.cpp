@@ -231,7 +231,7 @@ int get_operand(std::uint32_t mode) {
     getword();
     if ((wordid & special) && wordid != w_end) getspecial(wordid);
     if (put_operand(mode)) return 1;
-    settle_timestamp(shape.type);
+    settle_timestamps();
     if (((mode & em_numeric) && shape.alpha()) || shape.mixed()) return clause_fault(ce_mixed_operands);
     return 0;
 }
@@ -366,27 +366,28 @@ int getlog() {
     return flags() & ex_plain ? put_tst() : 0;
 }
 
-int getexpr() {
-    shape = {};
+int getexpr(column_type target) {
+    shape = {.target = target};
     flags() = 0;
     return expr(em_value);
 }
 
-int getexpr1(std::string_view first_name) {
-    shape = {};
+int getexpr1(std::string_view first_name, column_type target) {
+    shape = {.target = target};
     flags() = 0;
     return putfield(first_name) || rest_of_expression(em_value);
 }
 
-static int own_chain(int (*compile)(), code_link& chain) {
+template <typename Compile>
+static int own_chain(Compile compile, code_link& chain) {
     startproc();
     const int failed = compile() || flushop();
     chain = endproc();
     return failed;
 }
 
-int value_chain(code_link& chain) {
-    return own_chain(getexpr, chain);
+int value_chain(code_link& chain, column_type target) {
+    return own_chain([target] { return getexpr(target); }, chain);
 }
 
 int condition_chain(code_link& chain) {

@@ -5,6 +5,7 @@
 
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "compiler/output/emission.h"
 #include "lib/values/column_type.h"
@@ -15,7 +16,8 @@ struct value_shape {
     int ints = 0;  // most integer digits
     int decs = 0;  // most decimal places
     column_type type = column_type::numeric;
-    code_link local_timestamp = 0;  // the only {ts '...'}, while no DATE-TIME has been named
+    column_type target = column_type::numeric;     // of the field that takes the value
+    std::vector<code_link> local_timestamps = {};  // each {ts '...'}, while no DATE-TIME has been named
 
     bool alpha() const { return size != 0; }
     bool numeric() const { return ints != 0 || decs != 0; }
@@ -24,13 +26,15 @@ struct value_shape {
 };
 extern value_shape shape;
 
-int getexpr();                              // a value
-int getexpr1(std::string_view first_name);  // a value whose first word, a field name, is read already
-int getlog();                               // a condition
+// A value. Its {ts '...'} is the local time where a DATE-TIME takes the value or stands beside it.
+int getexpr(column_type target = column_type::numeric);
+// A value whose first word, a field name, is read already.
+int getexpr1(std::string_view first_name, column_type target = column_type::numeric);
+int getlog();  // a condition
 
 // The same, complete with the end of the expression, in a chain of their own. `chain` becomes its first
 // operation, also after an error.
-int value_chain(code_link& chain);
+int value_chain(code_link& chain, column_type target = column_type::numeric);
 int condition_chain(code_link& chain);
 int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-byte operand
 
@@ -39,9 +43,6 @@ code_link single_literal(code_link chain);
 double literal_value(code_link literal);  // of a number
 // Warns when the chain is one literal that a field of this kind can't hold.
 void check_literal(code_link chain, field_desc target);
-
-// The value's {ts '...'} is the local time, also for a DATE-TIME that is to take it or is compared with it.
-void settle_timestamp(column_type target);
 
 // Compiles a number into a 3-byte operand: the value itself, or a chain for run time. Limits: 1 or more is
 // the highest value a literal may have; any_literal takes what the operand can hold; chain_large also keeps

@@ -300,6 +300,8 @@ static void merge(value_shape& into, const value_shape& from) {
     into.size = std::max(into.size, from.size);
     into.ints = std::max(into.ints, from.ints);
     into.decs = std::max(into.decs, from.decs);
+    into.local_timestamps.insert(into.local_timestamps.end(), from.local_timestamps.begin(),
+                                 from.local_timestamps.end());
 }
 
 static int choice_part(code_link operation, be24_at place, int (*compile)(code_link& chain)) {
@@ -316,14 +318,15 @@ int get_if_value() {
     const scoped_value commas_separate(gw_return_comma, false);  // also in a select list
     value_shape merged = shape;
     code_link operation = genop(op_choose);
+    constexpr auto value = [](code_link& chain) { return value_chain(chain); };
     const bool outer_condition = in_if_value;
     in_if_value = true;
     const int failed = choice_part(operation, op_choose_operands::condition, condition_chain);
     in_if_value = outer_condition;
-    if (failed || choice_part(operation, op_choose_operands::when_true, value_chain)) return 1;
+    if (failed || choice_part(operation, op_choose_operands::when_true, value)) return 1;
     merge(merged, shape);
     if (shape.type != column_type::numeric) merged.type = shape.type;
-    if (choice_part(operation, op_choose_operands::when_false, value_chain)) return 1;
+    if (choice_part(operation, op_choose_operands::when_false, value)) return 1;
     merge(merged, shape);
     if (merged.type == column_type::numeric) merged.type = shape.type;
     shape = merged;

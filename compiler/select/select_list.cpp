@@ -7,9 +7,9 @@
 #include "lib/text.h"
 
 // Compiles an item's expression into a chain of its own; 0 after an error.
-static code_link item_expression(std::string_view first_name) {
+static code_link item_expression(std::string_view first_name, column_type target = column_type::numeric) {
     startproc();
-    const bool failed = (first_name.empty() ? getexpr() : getexpr1(first_name)) || flushop();
+    const bool failed = (first_name.empty() ? getexpr(target) : getexpr1(first_name, target)) || flushop();
     const code_link chain = endproc();
     if (!failed && chain != 0) return chain;
     nextstat();
@@ -50,15 +50,17 @@ static void select_computed(code_link field, code_link chain) {
 
 static void assigned_item(std::string_view target, std::string_view first_name) {
     code_link field = 0;
+    column_type type = column_type::numeric;
     if (!target.empty()) {
         field = select_rules->find_field(target, nullptr);
         if (field == 0) {
             nextstat();
             return;
         }
+        type = get_code(field, field_rec::f_type);
         if (was_field_selected(current_select, 0, field)) err_msg("Field already selected", target);
     }
-    const code_link chain = item_expression(first_name);
+    const code_link chain = item_expression(first_name, type);
     if (chain == 0) return;
     const reports_behind at_its_end;
     const code_link column = plain_column(chain);

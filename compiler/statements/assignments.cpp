@@ -168,9 +168,11 @@ static int compound_fault(const set_target& target) {
 }
 
 static int compile_value(const set_target& target, word_id applied) {
-    if (applied == kw_equal) return getexpr() || flushop();
+    const column_type type =
+        target.field == 0 ? column_type::numeric : column_type{get_code(target.field, field_rec::f_type)};
+    if (applied == kw_equal) return getexpr(type) || flushop();
     push_current_value(target);
-    return putop(applied) || putop(kw_left_paren) || getexpr() || putop(kw_right_paren) || flushop();
+    return putop(applied) || putop(kw_left_paren) || getexpr(type) || putop(kw_right_paren) || flushop();
 }
 
 static void on_report(code_link operation) {
@@ -215,7 +217,6 @@ code_link doset(bool of_for_loop) {
         return 0;
     }
     check_time_zone(target, value);
-    if (target.field != 0) settle_timestamp(get_code(target.field, field_rec::f_type));
     shape.add(target.desc);
     if (shape.mixed())
         outerr(ce_mixed_operands);

@@ -149,8 +149,7 @@ static void push_target(code_link assignment) {
 static code_link limit_condition(code_link assignment, bool down) {
     startproc();
     push_target(assignment);
-    if (getexpr() == 0) flushop();
-    settle_timestamp(get_code(get_code(assignment, op_set_operands::field), field_rec::f_type));
+    if (getexpr(get_code(get_code(assignment, op_set_operands::field), field_rec::f_type)) == 0) flushop();
     if (shape.alpha()) outerr(ce_mixed_operands);
     code_link comparison = genop(op_compare);
     put_code(comparison, op_condition::flags,

@@ -147,9 +147,9 @@ static bool ends_values() {
 static bool key_value(std::uint8_t* spec, code_link part) {
     const code_link field = get_code(part, key_part_rec::field);
     code_link chain = 0;
-    if (value_chain(chain) != 0 || shape.alpha() == is_numeric(get_code(field, field_rec::f_desc)))
+    if (value_chain(chain, get_code(field, field_rec::f_type)) != 0 ||
+        shape.alpha() == is_numeric(get_code(field, field_rec::f_desc)))
         return false;
-    settle_timestamp(get_code(field, field_rec::f_type));
     append_item(spec + index_spec::values.at, chain);
     return true;
 }

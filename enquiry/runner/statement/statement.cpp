@@ -41,10 +41,9 @@ static int do_assignment() {
     if (getword() != kw_equal) return outerr(ce_statement_unknown);
     // An INPUT without a type takes the field's.
     const scoped_value assigned(scope->assigned, made.field);
-    if (value_chain(made.value) || check_sub_selects(made.value)) return 1;
+    if (value_chain(made.value, made.field->type) || check_sub_selects(made.value)) return 1;
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
-    settle_timestamp(made.field->type);
     scope->head->assignments.push_back(made);
     return 0;
 }
