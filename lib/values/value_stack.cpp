@@ -54,6 +54,20 @@ void store(std::uint8_t* field, field_desc desc, column_type type) {
     std::memset(field + length, padding, desc - length);
 }
 
+// What is further from a decimal than the error of its amount is none, but perhaps a twelfth, and stays.
+double small_rest(double magnitude, double rest) {
+    constexpr int all_places = 15, most_places = 11;  // of 10,000 and more
+    if (magnitude >= coarse_from) return nearest_amount(rest, all_places, magnitude);
+    int places = most_places;
+    while (magnitude * powers_of_ten[places] >= 0x1p50) --places;
+    constexpr double without_fractions = 0x1.8p52;  // rounds what is added to it, sooner than std::round
+    const double whole = rest * powers_of_ten[places] + without_fractions - without_fractions;
+    const double decimal = whole / powers_of_ten[places];
+    if (std::fabs(decimal - rest) <= magnitude * 0x1p-52) [[likely]]
+        return decimal;
+    return rest;
+}
+
 static void check_divisor(double divisor) {
     if (divisor == 0.0 && zero_div_proc) zero_div_proc();
 }

@@ -77,16 +77,15 @@ inline void neg() {
     st_desc[sp] |= fd_signed;
 }
 // What is left of a large amount must not keep its error: 799000000.30 - 719000000.10 is 80000000.20, and
-// 1138724.2746 - 1138715.1296 rounds to 9.15. What is further from a decimal than that error is none, but
-// perhaps a twelfth, and stays.
+// 1138724.2746 - 1138715.1296 rounds to 9.15.
+double small_rest(double magnitude, double rest);
 inline double without_error_of(double amount, double rest) {
-    constexpr int all_places = 15;
     constexpr double coarse = 1e4;  // where half of a rest's fourth decimal can look like less
     const double magnitude = std::fabs(amount);
-    if (magnitude < coarse || std::fabs(rest) >= magnitude / 2) [[likely]]
+    const bool is_exact = magnitude < coarse || std::fabs(rest) >= magnitude / 2;
+    if (is_exact) [[likely]]
         return rest;
-    const double decimal = nearest_amount(rest, all_places, amount);
-    return magnitude >= coarse_from || std::fabs(decimal - rest) <= magnitude * 0x1p-52 ? decimal : rest;
+    return small_rest(magnitude, rest);
 }
 inline double sum_of(double a, double b) {
     return without_error_of(a, a + b);
