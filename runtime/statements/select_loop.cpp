@@ -68,14 +68,16 @@ struct row_loop {
         }
     }
     walk_stop run_groups(op_link group, bool all) {
+        walk_stop result = walk_ended;
         for (; group != 0; group = table_get(group, sel_group_rec::next)) {
             if (!all && !is_changed(group)) continue;
-            const walk_stop result = run_section(keeper, table_get(group, sel_group_rec::statements));
+            if (result == walk_ended)
+                result = run_section(keeper, table_get(group, sel_group_rec::statements));
+            // Also where a CONTINUE has left out the section: the next group has its own totals.
             if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
                 sel_reset_aggr(selection, aggregates);
-            if (result != walk_ended) return result;
         }
-        return walk_ended;
+        return result;
     }
     // The sections behind a group, while the file has moved on already. When the loop ends with them,
     // the object may stand on another record than the fields show.
