@@ -126,7 +126,10 @@ static void skip_to(const active_report& report, int line) {
         if (beyond_page || line < report->line_no) page_footer(report, false, true);
         if (beyond_page) return;
     }
-    if (report.has(sf_line_pending)) put_sf(*report);
+    if (report.has(sf_line_pending)) {
+        if (line <= report->line_no) return;  // it goes on
+        put_sf(*report);
+    }
     if (report.has(sf_full_page))
         report->line_no = line;
     else if (report.has(sf_full_xml))
@@ -143,7 +146,7 @@ void skip(op_link record, std::uint32_t count, bool to_line) {
     else
         skip_lines(report, lines);
     check_written(report);
-    report->next_column = 1;
+    if (!report.has(sf_line_pending)) report->next_column = 1;
 }
 
 // --- sections ---
