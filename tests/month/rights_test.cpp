@@ -1191,7 +1191,7 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     const std::string anew = "rm notes.*; zorspl -b 0 wages; chmod 660 notes.*; ZORSERVER=localhost:$PWD ";
     EXPECT_EQ(site().as("carl", anew + run).find("carl earns"), std::string::npos);
     site().as("root", "zorserver -s");
-    site().run("rm -r shut tidy.* t S* notes.* ../programs/own*");
+    site().run("rm -rf shut tidy.* t S* notes.* ../programs/own*");
     site().as("carl", "rm ~/tidy.* ~/own.*");
 }
 
