@@ -116,6 +116,27 @@ TEST(form_entry, asks_about_what_is_in_sight) {
     }
 }
 
+TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_to_it) {
+    const customers shop(0, R"(
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            DO more SAME ONCE
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more FORM-ENTRY DETAIL
+            ACCEPT town @ 3,10 DEFAULT "Ulm"
+            ACCEPT credit @ 4,10 DEFAULT code * 2
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e5\rBonn\r\r", "Confirm (Y/N)?");
+    press(user, up, "Code?");
+    press(user, "7" + enter + finish, "Confirm (Y/N)?");
+    user.type(yes + cancel + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), "  7 Bonn     14\n");
+}
+
 TEST(form_entry, returns_the_cursor_to_the_modes) {
     const customers shop(1, R"(
         SCREEN main PRIMARY cust FORM-ENTRY ALLOW search correct DETAIL

@@ -5,11 +5,20 @@
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/modes/modes.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 
 static step_end only_if_it_ends_screen(step_end result) {
     return result == step_end::by_exit || result == step_end::by_break ? result : step_end::done;
+}
+
+// On a form the user finds again what he has typed, also when it stands on a second page.
+static step_progress* progress_of_page(op_link routine) {
+    const scr_frame* const caller = scr->caller;
+    const bool is_page = is_form(routine) && running_step && running_step->frame == caller && caller->mode &&
+                         scr->own_modes.size() == 1 && scr->own_modes.front().mode == caller->mode->mode;
+    return is_page ? &running_step->pages[routine] : nullptr;
 }
 
 static step_end enter_records(op_link routine, int flags, mode_run how) {
@@ -21,7 +30,7 @@ static step_end enter_records(op_link routine, int flags, mode_run how) {
     int entries = 0;
     step_end result = step_end::done;
     do {
-        result = proc_modes(routine, flags);
+        result = proc_modes(routine, flags, 0, how.once ? progress_of_page(routine) : nullptr);
         if (result == step_end::done) ++entries;
     } while (must_backout == 0 &&
              ((result == step_end::done && !how.once) || result == step_end::by_continue_entry));

@@ -337,12 +337,14 @@ step_end run_between_steps(op_link routine, const std::function<walk_stop()>& st
     return stop.at_operation() ? leave_by(step, stop.code()) : finish(step, false);
 }
 
-step_end proc_modes(op_link routine, int mode_flags, op_link start_field) {
+step_end proc_modes(op_link routine, int mode_flags, op_link start_field, step_progress* before) {
     mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
+    if (before) step.progress.fields = before->fields;
     const scoped_value running(running_step, &step.record);
     const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
         unlock(*step.object);
+    if (before && result == step_end::done) before->fields = std::move(step.progress.fields);
     have_pending_key = 0;  // the key that has finished this record must not finish the next one unseen
     return result;
 }

@@ -9,7 +9,9 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
+#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/lists/screen_rows.h"
 
 struct seen_record {
@@ -20,9 +22,10 @@ struct seen_record {
 struct step_record {
     const step_record* outer = nullptr;  // of the screen that has called this one
     const scr_frame* frame = nullptr;
-    seen_record begun{};     // where the step has begun
-    seen_record own{};       // the same, or what it has stored or shown since
-    bool is_undone = false;  // the step, by a roll-back
+    seen_record begun{};                       // where the step has begun
+    seen_record own{};                         // the same, or what it has stored or shown since
+    bool is_undone = false;                    // the step, by a roll-back
+    std::map<op_link, step_progress> pages{};  // a new record's further ones
 };
 inline step_record* running_step = nullptr;
 // The running step, if it is the current screen's and about this object; else null.

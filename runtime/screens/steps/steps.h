@@ -18,9 +18,11 @@ inline bool only_enters(int mode_flags) {
     return (mode_flags & input_modes) == mode_rec::entry;
 }
 
-// One step of a screen. A correction starts at `start_field` (the key of an input) when that isn't 0.
+// One step of a screen. A correction starts at `start_field` (the key of an input) when that isn't 0. A page
+// to which the user comes back goes on from `before`, and leaves there how far it has come.
 // Whatever it locks of the screen's object is released when it returns.
-step_end proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
+step_end proc_modes(op_link routine, int mode_flags, op_link start_field = 0,
+                    step_progress* before = nullptr);
 
 // Runs statements while the user is on the mode bar, as behind a button of the screen. They can lead him to
 // another record, like the routine that a mode performs.
