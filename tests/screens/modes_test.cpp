@@ -1055,6 +1055,8 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
         {alone, one_field, "e15\r" + stop_all, really, "y", found},
         {alone, one_field, "e15\r" + stop_all, really, "n" + cancel, entered},
         {alone, one_field, "c12\r" + stop_all, not_updated, enter, found},
+        {"DO more entry ONCE SUB-SCREEN", " PRIMARY others DETAIL ACCEPT pet @ 6,10 ", "e15\r1\r16\r1\r",
+         "Can't insert", enter, entered},
     };
     bool has_confirm = false;
     for (const auto& test : cases) {
@@ -1062,7 +1064,7 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
         const std::string end = (has_confirm = !has_confirm) ? "CONFIRM AUTO END-CONFIRM" : "";
         const customers shop(1, R"(
             FIELD pet PIC 999
-            OBJECT others TYPE INDEXED FILE "others" RECORD pet END-RECORD KEY pet
+            OBJECT others TYPE INDEXED FILE "others" RECORD pet END-RECORD KEY pet UNIQUE
             PROCEDURE undo END-PROCEDURE
             SCREEN main PRIMARY cust ALLOW search entry correct
             BEFORE OPEN others CREATE

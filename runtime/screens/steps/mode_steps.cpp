@@ -248,11 +248,13 @@ static walk_stop behind_last_statement(mode_step& step) {
         if (std::exchange(sub_screen, 0)) return cancel(step, true);
         if (back != walk_ended) return back == backed_out ? cancel(step, true) : back;
     }
-    if (proc_file(step.routine, step.flags))
+    if (proc_file(step.routine, step.flags)) {
         mode_trigger(trigger_confirmed);
-    else
-        proc_unlock(step.routine, step.flags, true);
-    return walk_ended;
+        return walk_ended;
+    }
+    proc_unlock(step.routine, step.flags, true);
+    escape = 1;  // the caller learns of it, as behind a CONFIRM
+    return declined;
 }
 
 // What the DETAIL shows beside its fields may follow from what was typed, and a screen that was called into
@@ -308,7 +310,7 @@ static step_end walk(mode_step& step, walk_stop stop) {
         if (stop == walk_ended || stop == declined) {
             const bool was_declined = stop == declined;
             stop = behind_last_statement(step);
-            if (stop == walk_ended) return finish(step, was_declined);
+            if (stop == walk_ended || stop == declined) return finish(step, was_declined || stop == declined);
             continue;
         }
         reset_cbuf();
