@@ -400,6 +400,30 @@ TEST(modes, show_no_record_that_a_form_which_they_have_called_has_removed_or_not
     leave(user);
 }
 
+TEST(modes, show_in_a_list_nothing_that_is_in_no_file_and_stay_on_their_record) {
+    const customers shop(3, R"(
+        MODE renumber PROMPT "Number" CORRECT CURRENT LOCK PERFORM store
+        MODE hop PROMPT "Hop" PERFORM hopping
+        SCREEN main PRIMARY cust REVIEW OCCURS 5 REVIEW-FROM-START ALLOW search renumber hop remove
+        DETAIL ACCEPT code @ 3,3 ACCEPT town @ 3,10
+        CONFIRM WHEN SCREEN-MODE = remove CONFIRMED REFRESH DATA END-CONFIRM END-SCREEN
+        PROCEDURE store UPDATE cust ON ERROR 100 MESSAGE "Taken" END-ON END-PROCEDURE
+        PROCEDURE hopping MESSAGE "Hopped" END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "", "town30");
+    expect_message(user, down + "n10\r\r", "Taken");
+    press(user, "r", question);
+    press(user, "y\r", "Remove");
+    user.wait_until_gone("town20");
+    user.type("ry\rry\r");
+    user.wait_until_gone("town");
+    expect_message(user, "h", "Hopped");
+    press(user, "r", "You are not positioned on a current record");
+    EXPECT_EQ(user.screen().find("town"), std::string::npos) << user.screen();
+    user.type(enter);
+    leave(user);
+}
+
 // RE-SELECT isn't for procedures, so a list follows a field that stands in no record.
 TEST(modes, choose_other_rows_of_a_list) {
     const customers shop(4, R"(FIELD least PIC 999 MODE lowest PROMPT "Least" PERFORM ask

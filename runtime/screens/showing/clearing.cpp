@@ -209,6 +209,8 @@ void show_current_record(op_link routine) {
 }
 
 static void refresh_data(op_link routine) {
+    if (has_review(routine) && !only_enters(scr->mode_flags()) && !has_current_row(routine))
+        return;  // an empty list has no line for what stands in the fields
     const int entered = scr->flags & frame_stored ? 0 : scr->mode_flags() & input_modes;
     // A new record is in no file yet.
     if (has_review(routine) || entered == mode_rec::entry) return void(show_detail(routine));

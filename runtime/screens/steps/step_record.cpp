@@ -153,11 +153,12 @@ static bool stay_on_own_record(const step_record& step, int mode_flags) {
     return true;
 }
 
-// A search that has found nothing may end on the same record, and leaves its key in the fields.
-static void drop_sought_key(object_info& object) {
+// A search that has found nothing leaves its key in the fields, and so does a change that was refused.
+static bool drop_strange_key(object_info& object) {
     const std::vector<std::uint8_t> record = as_last_seen(object);
-    if (!record.empty() && !same_key(object, 1, object.record(), record.data()))
-        put_into_fields(object, record);
+    if (record.empty() || same_key(object, 1, object.record(), record.data())) return false;
+    put_into_fields(object, record);
+    return true;
 }
 
 bool follow_program(step_record& step, int mode_flags) {
@@ -167,9 +168,8 @@ bool follow_program(step_record& step, int mode_flags) {
     const scoped_value<int> kept_iserrno(iserrno);
     const row_id now = record_place_of(object).rowid;
     if (!rowid_is_null(now) && now == own.rowid) {
-        if (!only_enters(mode_flags)) drop_sought_key(object);
         forget_reads(own);
-        return false;
+        return !only_enters(mode_flags) && drop_strange_key(object);
     }
     if (!is_led_away(step)) {
         const bool had_record = !rowid_is_null(own.rowid) && !(mode_flags & mode_rec::remove);
