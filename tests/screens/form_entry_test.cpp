@@ -50,6 +50,11 @@ static const struct {
      "ACCEPT other @ 5,10 VALIDATIONS IF other = 'b' RE-ENTER code END-IF END-VALIDATIONS CONFIRM "
      "END-CONFIRM",
      "e700\r8\rgold\rb\r5\rx\r" + yes + cancel, "  5           0\n 10 town10    5\n"},
+    {"a field that has two inputs, of which one is passed by",
+     "ACCEPT code @ 2,10 ACCEPT other @ 3,10 ACCEPT town @ 4,10 WHEN other = 'a' "
+     "ACCEPT town @ 5,10 WHEN other = 'b' CONFIRM END-CONFIRM",
+     "e5\ra\rold\r" + yes + "6\rb\rnew\r" + yes + cancel,
+     "  5 old       0\n  6 new       0\n 10 town10    5\n"},
     {"what is counted without the value of an IF that doesn't hold any more",
      "ACCEPT code @ 2,10 ACCEPT other @ 3,10 IF other = 's' ACCEPT credit @ 4,10 END-IF "
      "SET town = str(100 - credit) CONFIRM END-CONFIRM",

@@ -62,7 +62,7 @@ void step_progress::put_aside_behind(op_link from) {
 
 void step_progress::pass_by(const accept_desc& input) {
     field_value* const value = find(input);
-    if (!value) return;
+    if (!value || value->input != input.operation) return;  // another input of the field has taken it
     value->had_turn = false;
     take_back(input, *value);
 }
