@@ -313,7 +313,7 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
     return error;
 }
 
-isam_file* find_open(const std::string& path) {
+isam_file* find_open(const std::string& path, bool for_changes) {
     if (open_files.empty()) return nullptr;
     file_descriptor index(open_rightly_named(path + ".idx", O_PATH));
     struct stat status;
@@ -323,11 +323,12 @@ isam_file* find_open(const std::string& path) {
         if (file->index.inode == status.st_ino && file->index.device == status.st_dev &&
             (found == nullptr || found->only_readable))
             found = file.get();
-    return found;
+    // As a place the index was judged for who only reads there.
+    return found && for_changes && !is_rightly_named(index.get(), path + ".idx") ? nullptr : found;
 }
 
 int open_file(const std::string& path, file_use use, bool exclusive, isam_file*& file) {
-    file = find_open(path);
+    file = find_open(path, use == file_use::change || use == file_use::repair);
     // It may have been opened like this because of somebody's lock, not for want of rights.
     const bool needs_more = file != nullptr && file->only_readable && use != file_use::read;
     if (file != nullptr && !needs_more) {

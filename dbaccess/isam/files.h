@@ -29,7 +29,7 @@ int finish_creation(const std::string& path);
 int exclude_others(isam_file& file);
 void admit_others(isam_file& file);
 
-isam_file* find_open(const std::string& path);
+isam_file* find_open(const std::string& path, bool for_changes = false);
 isam_file& remember_file(std::unique_ptr<isam_file> file);
 void close_parts(isam_file& file);
 bool maps_can_be_written(const isam_file& file);

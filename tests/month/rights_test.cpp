@@ -225,6 +225,20 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
         FIELD words PIC X(21)
         OBJECT lines1 TYPE TEXT FILE "lines" RECORD words END-RECORD
         PROCEDURE main SET words = "rm -r ~" OPEN lines1 INSERT lines1 END-PROCEDURE)");
+    site().write_file("../programs/passes_on.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT queue TYPE PIPE FILE "lines" RECORD words END-RECORD
+        PROCEDURE main SET words = "rm -r ~" OPEN queue INSERT queue END-PROCEDURE)");
+    // The file is open by its own name, too.
+    site().write_file("../programs/has_both.spl", R"(
+        FIELD words PIC X(21) price PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        OBJECT prices TYPE ISAM FILE "$HOME/prices" RECORD price END-RECORD KEY price
+        PROCEDURE main
+          GET prices FIRST
+          SET words = "rm -r ~"
+          INSERT notes
+        END-PROCEDURE)");
     site().write_file("../programs/prints.spl", R"(
         PROCEDURE main REPORT FILE "page" NO-XML NO-MESSAGE PRINT "rm -r ~" END-PROCEDURE)");
     site().write_file("../programs/lists.spl", R"(
@@ -233,7 +247,8 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
           SET word = "rm -r ~"
         END-PROCEDURE)");
     site().as("carl", R"(echo 'alias ll=ls' > ~/.bashrc
-        cd ../programs && for name in writes prints lists; do zorcmp -ln $name || exit; done)");
+        cd ../programs && for name in writes prints lists passes_on has_both; do
+        zorcmp -ln $name || exit; done)");
     site().as("ann", R"(mkdir custom_xsl
         for name in lines page custom_xsl/List.xsl; do ln -s ~/../carl/.bashrc $name; done)");
     for (const char* program : {"lists", "writes", "prints"})
@@ -262,6 +277,12 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
         EXPECT_HOLDS(site().as("carl", std::string(place) + "zorspl -b 0 writes 2>&1; cat ~/.bashrc"),
                      "error 13")
             << "nor his own from here to what is closed to them";
+    site().as("carl", R"(rm -f notes.* && zorspl -b 0 noted; chmod 644 notes.* ~/.bashrc
+        for part in dat idx lok; do mv notes.$part ~/prices.$part; ln -s ~/prices.$part notes.$part; done)");
+    for (const char* program : {"passes_on", "has_both"})
+        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 " + std::string(program) + " 2>&1; true"), "error 13")
+            << "nor to what they may only read";
+    EXPECT_EQ(site().as("carl", "grep -l 'rm -r' ~/.bashrc ~/prices.dat; rm notes.* ~/prices.*; true"), "");
     site().run("install -d -o carl -g books -m 2770 ../moved");
     EXPECT_HOLDS(
         site().as(
