@@ -17,6 +17,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <string_view>
 #include <utility>
 
@@ -65,6 +66,8 @@ void end_server_process(int status) {
             error_log().add(server_state.name,
                             "Rollback for a lost client failed: the transaction stands half undone");
         io_cisam({.op = io_op::close_all});
+        std::error_code none;  // a client that is lost has not removed its own
+        if (server_state.has_temporary_files) std::filesystem::remove_all(private_tmp_dir(), none);
         end_utab();
     }
     close_socket();

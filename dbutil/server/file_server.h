@@ -37,6 +37,7 @@ struct server_process {
     int shared_connection = -1;        // then the connection itself, until the log-in is judged
     std::string proof;                 // who this is, for a client on another host
     bool get_first_directory = false;  // the first file with a full path names the session's directory
+    bool has_temporary_files = false;  // in the private directory
 };
 extern server_process server_state;
 

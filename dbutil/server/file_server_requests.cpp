@@ -403,7 +403,10 @@ static void serve_by_type(const request& from, reply& to) {
         return;
     to.result = driver(call);
     if (from.op == io_op::erase && to.result == 0) mark_old_files();
-    if (from.op == io_op::temp_name && to.result == 0) net_put_text(to.payload, answer.text);
+    if (from.op == io_op::temp_name && to.result == 0) {
+        server_state.has_temporary_files = true;
+        net_put_text(to.payload, answer.text);
+    }
     if (from.op != io_op::close_all || driver != io_cisam) return;
     for (auto& file : files)
         if (file.driver == io_cisam) forget(file);

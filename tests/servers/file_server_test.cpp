@@ -162,6 +162,18 @@ TEST_F(file_server, hangs_up_on_those_only_who_do_not_log_in) {
     EXPECT_EQ(client.open("cust", 20, mode_create), 1);
 }
 
+TEST_F(file_server, keeps_no_temporary_files_of_a_lost_client) {
+    raw_client client;
+    ASSERT_EQ(client.request(io_op::temp_name, 0, 'S'), 0);
+    const std::string name = client.reply.c_str();
+    EXPECT_EQ(client.open(name, 20, mode_create, 'S'), 1);
+    EXPECT_TRUE(std::filesystem::exists(name));
+    client.hang_up();
+    for (int looks = 0; looks < 3000 && std::filesystem::exists(name); ++looks)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_FALSE(std::filesystem::exists(name));
+}
+
 // Both ends of the connection, as the system lists them: its timer 2 asks after the other machine.
 TEST_F(file_server, notices_within_minutes_that_a_client_has_vanished_and_a_client_the_same) {
     const raw_client client;
