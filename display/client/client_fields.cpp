@@ -28,14 +28,17 @@ static bool is_picture_button(const di_field& field) {
     return field.type == di_button_field && !field.images.empty();
 }
 
-// Ends a message with the field's text, or with its pictures.
+// Ends a message with the field's text, or with its pictures. The client takes what stands behind a button's
+// first TAB for pictures, from wherever that says.
 static void di_serv_fld_extra(di_serv_message& message, const di_field& field, di_text text) {
     constexpr std::size_t button_states = 5;
     if (field.type == di_bitmap_field && !field.images.empty() && !field.images[0].empty())
         return message.end_msg(field.images[0]);
-    if (!is_picture_button(field)) return message.end_msg(text);
+    const bool has_pictures = is_picture_button(field);
+    if (!has_pictures && (field.type != di_button_field || !text.given())) return message.end_msg(text);
     std::string parts(before_nul(text));
     std::ranges::replace(parts, '\t', ' ');
+    if (!has_pictures) return message.end_msg(parts);
     for (std::size_t state = 1; state <= button_states; state++)  // the first is the file's name
         parts += '\t' + (state < field.images.size() ? field.images[state] : "");
     if (field.extra_value > 0) parts += '\t' + std::to_string(field.extra_value);  // where the text stands

@@ -115,6 +115,18 @@ TEST(at_client, a_picture_that_a_record_names_comes_from_no_foreign_server) {
         if (const std::size_t at = one.raw.find(";f,"); at != one.raw.npos)
             shown.push_back(one.raw.substr(at + 3));
     EXPECT_EQ(shown, (texts{"//Firm/parts/p.png", "C:/parts/p.png", "//press/logo.png"}));
+
+    const screen_program menu(R"(
+        FIELD button-text PIC X(30)
+        MENU main BEFORE SET button-text = concat("Ann", chr(9), "f,//ann/p.png") DETAIL
+            OPTION button-text @ 3,5 TO @ 4,30 MESSAGE "x"
+        END-MENU)");
+    scripted_client clerk(menu);
+    clerk.request();
+    std::string sent;
+    for (const client_message& one : clerk.messages) sent += one.raw;
+    EXPECT_NE(sent.find("Ann f,//ann/p.png"), sent.npos);
+    EXPECT_EQ(sent.find("\tf,"), sent.npos);
 }
 
 TEST(at_client, a_client_that_is_too_old_is_told_so_on_a_character_screen) {
