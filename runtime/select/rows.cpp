@@ -87,7 +87,7 @@ void push_sel_field(std::uint32_t record, std::uint32_t subscript) {
 
 bool sel_cmp_field(sel_state* select, std::uint32_t record, const std::uint8_t* value) {
     curr_sh = select;
-    return std::memcmp(sel_item_value(record), value, current_item(record).field.size) != 0;
+    return std::memcmp(sel_item_value(record), value, current_item(record).field.width()) != 0;
 }
 
 // --- into the fields

@@ -172,7 +172,8 @@ static bool is_changed(const extraction& run, op_link group) {
     for (op_link entry = table_get(group, extract_group_rec::fields); entry != 0;
          entry = table_get(entry, list_rec::next)) {
         const object_field& field = field_in(run.object, table_get(entry, list_rec::item));
-        if (std::memcmp(run.processed + field.offset, run.read + field.offset, field.size) != 0) return true;
+        if (std::memcmp(run.processed + field.offset, run.read + field.offset, field.width()) != 0)
+            return true;
     }
     return false;
 }

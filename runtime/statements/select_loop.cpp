@@ -47,7 +47,8 @@ struct row_loop {
                  table_list(prg->table, table_get(group, sel_group_rec::fields), list_rec::next)) {
                 const op_link item = table_get(entry, list_rec::item);
                 if (find(item)) continue;
-                const int size = element_size(table_get(item, sel_item_rec::field));
+                const op_link field = table_get(item, sel_item_rec::field);  // an array counts as a whole
+                const int size = element_size(field) * element_count(field);
                 items.push_back({item, std::vector<std::uint8_t>(static_cast<std::size_t>(size))});
             }
     }
