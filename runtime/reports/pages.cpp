@@ -123,7 +123,10 @@ static void skip_lines(const active_report& report, int lines) {
 static void skip_to(const active_report& report, int line) {
     if (!report.has(sf_no_page_check)) {
         const bool beyond_page = report->depth > 0 && line > report->depth;
-        if (beyond_page || line < report->line_no) page_footer(report, false, true);
+        if (beyond_page || line < report->line_no) {
+            page_footer(report, false, true);
+            end_pending_line(report);  // of the footer
+        }
         if (beyond_page) return;
     }
     if (report.has(sf_line_pending)) {
