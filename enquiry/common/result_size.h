@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 
 #include "lib/values/field_desc.h"
 #include "lib/values/number_tables.h"
+#include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
 inline constexpr int most_result_digits = 18;
@@ -38,4 +40,12 @@ inline field_desc desc_with_room(double number, field_desc desc) {
     const int integers =
         std::max(integer_digits(desc), std::min(digits - decimals(desc), most_result_digits));
     return make_desc(desc & ~fd_integers, integers, 0);
+}
+
+// Whether a stored number is the one wanted, but for its decimals. A large one loses its first digits.
+inline bool holds_number(const std::uint8_t* place, field_desc desc, double wanted) {
+    constexpr double precision = 1e-12;  // with room for what a conversion loses
+    double stored;
+    get_val(place, desc, stored);
+    return std::fabs(stored - wanted) < 1 / power10(decimals(desc)) + std::fabs(wanted) * precision;
 }

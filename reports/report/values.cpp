@@ -8,6 +8,7 @@
 #include "compiler/expressions/expressions.h"
 #include "display/display.h"
 #include "enquiry/common/generator.h"
+#include "enquiry/common/result_size.h"
 #include "language/compile_messages.h"
 #include "lib/program_hooks.h"
 #include "lib/values/value_stack.h"
@@ -94,22 +95,25 @@ std::uint8_t* fld_addr(const rpt_column& column, code_link subscript) {
     return first + (occurrence - 1) * column.length;
 }
 
-static std::set<const std::uint8_t*> divided_by_zero;  // the bytes of a field can't tell that
+// Fields whose number was divided by zero or has outgrown them, which their bytes can't tell.
+static std::set<const std::uint8_t*> without_number;
 
 void push_value(const rpt_column& column, const std::uint8_t* occurrence) {
-    if (!divided_by_zero.empty() && divided_by_zero.contains(occurrence))
+    if (!without_number.empty() && without_number.contains(occurrence))
         return push_number(std::numeric_limits<double>::quiet_NaN(), column.type);
     push_column(occurrence, column.desc, column.type);
 }
 
 void store_value(const rpt_column& column, std::uint8_t* occurrence) {
-    if (is_numeric(column.desc) && std::isnan(stack[sp].number)) {
-        divided_by_zero.insert(occurrence);
-        stack[sp].number = 0;
-    } else if (!divided_by_zero.empty()) {
-        divided_by_zero.erase(occurrence);
-    }
-    store(occurrence, column.desc, column.type);
+    const field_desc desc = column.desc;
+    if (!is_numeric(desc)) return store(occurrence, desc, column.type);
+    const double number = stack[sp].number, kept = desc & fd_signed ? number : std::fabs(number);
+    if (std::isnan(number)) stack[sp].number = 0;
+    store(occurrence, desc, column.type);
+    if (std::isnan(number) || !(desc & fd_float || holds_number(occurrence, desc, kept)))
+        without_number.insert(occurrence);
+    else if (!without_number.empty())
+        without_number.erase(occurrence);
 }
 
 static void push_field(std::uint32_t number, code_link subscript) {

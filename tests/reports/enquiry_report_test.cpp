@@ -121,6 +121,7 @@ TEST_F(enquiry_report, prints_what_its_source_says) {
         {"define x pic 99.9 t pic 99.9 i pic 9 detail if region = 'north' set x = 8 / (qty - 5) set t += x "
          "for i = 1 to x if i < 3 print i end end switch x case 0 print 0 else print x t end end",
          "1| 1.6  1.6|???? ????|"},
+        {"define t pic 99 detail set t += qty * 500 print t pic zzzz9", " 5000| 7500|11000|11500|?????|"},
         // pages
         {"depth 3 report header page header print 'p' page_no pic 9 footer print 'f' line_no pic 9 detail "
          "print qty",

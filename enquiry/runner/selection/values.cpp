@@ -72,14 +72,6 @@ const program_values enquiry_values{
     .own_operation = pushselect,
 };
 
-// Whether a stored number is the one wanted, but for its decimals.
-static bool holds(const std::uint8_t* place, field_desc desc, double wanted) {
-    constexpr double precision = 1e-12;  // with room for what a conversion loses
-    double stored;
-    get_val(place, desc, stored);
-    return std::fabs(stored - wanted) < 1 / power10(decimals(desc)) + std::fabs(wanted) * precision;
-}
-
 static bool is_shown(column_type type, double value) {
     return !is_date_or_time(type) || !std::isfinite(value) ||
            (value > -1 && (type == column_type::time || value < last_day_number + 1));
@@ -92,7 +84,7 @@ bool calculate_column(query_field& column, std::uint8_t* row) {
     store(row + column.offset, column.desc, column.type);
     if (!is_numeric(column.desc)) return true;
     const bool fits = is_shown(column.type, wanted) &&
-                      (column.desc & fd_float || holds(row + column.offset, column.desc, wanted));
+                      (column.desc & fd_float || holds_number(row + column.offset, column.desc, wanted));
     column.excess = fits ? std::nullopt : std::optional(wanted);
     return fits;
 }
@@ -108,7 +100,7 @@ bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::
     if (!is_numeric(desc) && strip_trail(get_text({stack[sp].text, st_desc[sp]})).size() > desc)
         run.cut_fields.emplace(name);
     store(place, desc, type);
-    return !is_numeric(desc) || holds(place, desc, number);
+    return !is_numeric(desc) || holds_number(place, desc, number);
 }
 
 bool assign(const field_assignment& set) {
