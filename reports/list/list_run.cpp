@@ -20,7 +20,8 @@
 static std::array<std::u32string, most_heading_lines> label_row;
 static int labels_waiting;
 
-static void printlab() {
+void printlab() {
+    if (labels_waiting == 0) return;
     for (int i = 0; i < section.heading_line_count; ++i) out_label_line(std::exchange(label_row[i], {}));
     labels_waiting = 0;
 }

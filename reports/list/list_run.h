@@ -2,3 +2,5 @@
 #pragma once
 
 void genreport();
+
+void printlab();  // the row of labels, though it may not be full

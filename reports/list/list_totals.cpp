@@ -8,6 +8,7 @@
 #include "enquiry/common/evaluator.h"
 #include "lib/values/value_stack.h"
 #include "reports/list/list_output.h"
+#include "reports/list/list_run.h"
 #include "reports/list/list_section.h"
 #include "reports/list/list_texts.h"
 
@@ -116,6 +117,7 @@ void procsubs(const std::uint8_t* previous, const std::uint8_t* current) {
     std::size_t level = 0;
     for (subtotal_node& node : section.subtotals) {
         if (testbreak(node, previous, current)) {
+            if (section.has_labels) printlab();
             shown_record = previous;  // has the values of the groups that end
             out_subtotals(level);
             shown_record = current;

@@ -135,6 +135,8 @@ class Lists(unittest.TestCase):
              ['no| $2|20-JUN-2000|']),
             ('label width 8 repeating 3 times label line 1 area label line 2 shop "-" qty', SALES,
              ['north   north   north', 'a   -  5a   - 12b   - 13', 'south', 'b   - 70']),
+            ('label width 4 repeating 2 label line 1 shop subtotal qty with breaks area', SALES,
+             ['a   a', 'b', '----', ' 300', 'b', '----', ' 700']),
             ('report width 7 suppress ten', counted(1), ['e    1', '  n', '', '     0']),
         ]:
             with self.subTest(section):
