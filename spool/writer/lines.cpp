@@ -243,7 +243,8 @@ int page_sf(spool_ctx& report, bool soft) {
     } else if (report.flags & sf_full_xml) {
         page_sf_xml(report, soft);
     } else if (report.is_xml()) {
-        if (report.flags & sf_page_break_pending) put_sf(report);  // an empty page has one empty line
+        close_xml_line(report);
+        if (report.flags & sf_page_break_pending) end_line(report);  // an empty page has one empty line
         report.flags |= sf_page_break_pending;
     } else {
         report.out_buf += '\f';

@@ -56,15 +56,21 @@ TEST_F(xml_report, basic_style_has_pages_sections_and_runs) {
     place(0, "x");
     put_sf(report);
     page_sf(report);
+    report.flags &= ~sf_page_fresh;  // as its header does
+    page_sf(report);
+    skip_sf(report, 1);
+    place(0, "y");
+    put_sf(report);
     EXPECT_EQ(
         body(),
         "<page_header>~<line><b><text>AB</text></b><text>&lt;&#8364;&#233;&#9;|</text></line>~</page_header>~"
         "<detail>~<line><u><font2><text>a</text></font2></u><text>&#160;  "
         "</text><u><text>b</text></u></line>~"
         "</detail>~<page/>~<page_detail>~<line>&#160;</line>~<line><text>&#160;  x</text></line>~"
-        "</page_detail>~</report>~");
+        "</page_detail>~<page/>~<page_detail>~<line>&#160;</line>~</page_detail>~<page/>~<page_detail>~"
+        "<line>&#160;</line>~<line><text>&#160;  y</text></line>~</page_detail>~</report>~");
     EXPECT_PRED_FORMAT2(IsSubstring,
-                        "<page_count>00000002</page_count>\r\n<printed>B</printed>\r\n<title>t</title>\r\n"
+                        "<page_count>00000004</page_count>\r\n<printed>B</printed>\r\n<title>t</title>\r\n"
                         "<length>0</length>\r\n<width>132</width>\r\n<real_length>0002</real_length>\r\n"
                         "<real_width>0007</real_width>",
                         contents(report.path));
