@@ -238,11 +238,18 @@ static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
 
 // The step whose record the routine reads again, as its second page, and may store. One that is only shown
 // does neither.
-static step_record* step_with_page(op_link routine, int flags) {
-    if (!(flags & do_flags::same) || !scr->selection || !scr->has_modes() || only_enters(scr->mode_flags()))
-        return nullptr;
+static step_record* step_with_page(op_link routine) {
+    if (!scr->selection || !scr->has_modes() || only_enters(scr->mode_flags())) return nullptr;
     const object_info* const object = primary_object(routine);
     return object ? step_about(*object) : nullptr;
+}
+
+static void run_page(op_link routine, const call_settings& how) {
+    const scoped_value page(running_step->calls_page, true);
+    if (step_record* const step = step_with_page(routine))
+        run_second_page(*step, [&] { do_procedure(routine, how); });
+    else
+        do_procedure(routine, how);
 }
 
 bool call_routine(const std::uint8_t* op, bool with_parameters) {
@@ -257,8 +264,8 @@ bool call_routine(const std::uint8_t* op, bool with_parameters) {
     // What the user has cancelled before isn't this routine's. Others may ask for it.
     if (flags & do_flags::sub_screen) escape = 0;
     const op_link routine = get(op, op_do_operands::routine);
-    if (step_record* const step = step_with_page(routine, flags))
-        run_second_page(*step, [&] { do_procedure(routine, how); });
+    if ((flags & do_flags::same) && running_step)
+        run_page(routine, how);
     else
         do_procedure(routine, how);
     sub_screen = escape != 0 && (flags & do_flags::sub_screen) != 0;

@@ -1061,6 +1061,27 @@ TEST(modes, a_second_page_that_reads_the_record_again_is_cancelled_alone_and_kee
     EXPECT_EQ(shop.stored(), " 10 u10       7\n 25 u25       8\n 30 town30    5\n");
 }
 
+TEST(modes, perform_their_routine_once_for_a_record_of_two_pages_when_that_is_confirmed) {
+    const customers shop(1, R"(
+        MODE book PROMPT "Book" CORRECT CURRENT LOCK PERFORM booking
+        SCREEN main PRIMARY cust ALLOW search book DETAIL
+            ACCEPT code @ 2,10
+            DO more SAME ONCE
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more DETAIL ACCEPT town @ 3,10 END-SCREEN
+        PROCEDURE booking SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "", "Book");
+    press(user, "b\r\r", question);
+    user.type("n\r");
+    user.wait_until_gone(question);
+    press(user, "b\r\r", question);
+    user.type("y\r" + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), " 10 town10    6\n");
+}
+
 // Nothing else does, nor does a step that was cancelled on the way.
 TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     const std::string page = "DO more SAME ONCE SUB-SCREEN", list = "DO more SUB-SCREEN",

@@ -15,10 +15,7 @@ static step_end only_if_it_ends_screen(step_end result) {
 
 // On a form the user finds again what he has typed, also when it stands on a second page.
 static step_progress* progress_of_page(op_link routine) {
-    const scr_frame* const caller = scr->caller;
-    const bool is_page = is_form(routine) && running_step && running_step->frame == caller && caller->mode &&
-                         scr->own_modes.size() == 1 && scr->own_modes.front().mode == caller->mode->mode;
-    return is_page ? &running_step->pages[routine] : nullptr;
+    return is_form(routine) && is_page_of(running_step) ? &running_step->pages[routine] : nullptr;
 }
 
 static step_end enter_records(op_link routine, int flags, mode_run how) {

@@ -163,7 +163,8 @@ bool proc_file(op_link routine, int mode_flags) {
     }
     scr->flags |= frame_stored;
     if (fields_found.frame == scr) fields_found = {};
-    if (!scr->mode) return true;
+    // What the mode performs comes once for a record of several pages, when the first one is confirmed.
+    if (!scr->mode || (running_step && is_page_of(running_step->outer))) return true;
     const in_program_of program(*scr->mode);
     if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);
     return true;

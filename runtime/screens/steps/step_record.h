@@ -25,9 +25,14 @@ struct step_record {
     seen_record begun{};                       // where the step has begun
     seen_record own{};                         // the same, or what it has stored or shown since
     bool is_undone = false;                    // the step, by a roll-back
+    bool calls_page = false;                   // of its record, with SAME
     std::map<op_link, step_progress> pages{};  // a new record's further ones
 };
 inline step_record* running_step = nullptr;
+// Whether the current screen is one more page of that step's record.
+inline bool is_page_of(const step_record* step) {
+    return step && step->calls_page && step->frame == scr->caller;
+}
 // The running step, if it is the current screen's and about this object; else null.
 step_record* step_about(const object_info& object);
 
