@@ -153,8 +153,10 @@ static bool stay_on_own_record(const step_record& step, int mode_flags) {
     return true;
 }
 
-// A search that has found nothing leaves its key in the fields, and so does a change that was refused.
+// A search that has found nothing leaves its key in the fields, and so does a change that was refused. A
+// screen that reads a part of the record may have no key there.
 static bool drop_strange_key(object_info& object) {
+    if (selected_fields() != 0) return false;
     const std::vector<std::uint8_t> record = as_last_seen(object);
     if (record.empty() || same_key(object, 1, object.record(), record.data())) return false;
     put_into_fields(object, record);
