@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "runtime/screens/screen_state.h"
-#include "runtime/screens/showing/show.h"
+#include "runtime/screens/showing/drawing.h"
 
 step_progress::field_value* step_progress::find(const accept_desc& input) {
     const auto at = fields.find(input_storage(input));
@@ -68,17 +68,19 @@ void step_progress::pass_by(const accept_desc& input) {
 }
 
 bool step_progress::take_back_values() {
-    bool has_changed = false;
+    bool has_dropped_input = false;
     for (auto& [storage, value] : fields) {
         const accept_desc input = get_acc(value.input, false);
+        const bool was_typed = value.source == by_user;
         if (input_storage(input) != storage || !take_back(input, value)) continue;
-        clear_input(value.input, false);
-        // The statements that have passed it by run again.
-        if (const auto behind = went_on.upper_bound(value.input); behind != went_on.begin())
-            went_on.erase(std::prev(behind), went_on.end());
-        has_changed = true;
+        destroy_field(data_field_at(in_window(input.row, input.column), di_input_field));
+        refresh_window();
+        const auto behind = went_on.upper_bound(value.input);
+        if (!was_typed || behind == went_on.begin()) continue;
+        went_on.erase(std::prev(behind), went_on.end());  // the statements that have passed it by
+        has_dropped_input = true;
     }
-    return has_changed;
+    return has_dropped_input;
 }
 
 void step_progress::note_end(op_link from, walk_stop end) {
