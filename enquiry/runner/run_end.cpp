@@ -60,7 +60,8 @@ static void keep_copy(const std::string& path, const char* name) {
     const file_descriptor file(path, O_RDONLY);
     if (!file) return;  // the run hasn't come so far
     const file_descriptor copy = create_for_user_alone(name);
-    if (!read_blocks(file.get(), [&](std::string_view block) { return write_all(copy.get(), block); }))
+    const auto add = [&](std::string_view block) { return write_all(copy.get(), block); };
+    if (!copy || !read_blocks(file.get(), add))
         show_note(file_error_text(runner_text::error_writing_to, name));
 }
 
