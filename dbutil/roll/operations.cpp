@@ -171,8 +171,7 @@ static int build_once(const log_record& record, const roll_file& file) {
     return iscreate(file.path, length, {&key, 1}, {.replaces = true}) == 0 ? 0 : iserrno;
 }
 
-// Only the super-user can; the files of anybody else stay his own. On a mirror the number may be another
-// user's.
+// Only the super-user can; the files of anybody else stay his own. On a mirror, users may have other numbers.
 static void give_to(const roll_file& file, std::uint16_t user) {
     if (geteuid() != 0 || user == 0 || user == tr_rec_head::no_user || options.master) return;
     const rightful_place place(file.path);

@@ -79,8 +79,7 @@ static std::uint32_t change_time(const std::string& path) {
 
 std::string di_serv_encode_file(bool image, const std::string& path, std::string_view data) {
     const std::string reference = "f," + path;
-    // Messages part their texts at TABs: what a record has behind one would be another picture, from
-    // anywhere.
+    // On a button the client takes what stands behind a TAB for another picture, from wherever that says.
     if (std::ranges::any_of(path, [](unsigned char byte) { return byte < ' '; })) return {};
     if (data.empty() && access(path.c_str(), R_OK) != 0) return is_workstation_path(path) ? reference : "";
     const bool stored = image && !path.empty();
