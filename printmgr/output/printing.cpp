@@ -92,7 +92,7 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
     work_files files;
     const std::string path = files.local_report(report.facts.name);
     claim.hand_over();
-    return !path.empty() && print_xml(path, setup.printer, range.from, range.to, copies) == 0;
+    return !path.empty() && print_xml(path, setup.printer, setup.form, range.from, range.to, copies) == 0;
 }
 
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {

@@ -125,7 +125,8 @@ int print_abort(bool show_write_error);  // always -1
 bool spooler_makes_copies();
 
 // Prints an XML report; 0 for pages and copies means all pages, once. 0 or -1.
-int print_xml(const std::string& report, std::string_view printer, int first_page, int last_page, int copies);
+int print_xml(const std::string& report, std::string_view printer, std::string_view form_type, int first_page,
+              int last_page, int copies);
 
 // --- Output to the current job ---
 

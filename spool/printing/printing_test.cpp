@@ -263,14 +263,14 @@ TEST_F(printing, the_first_job_records_the_stationery_and_a_batch_run_leaves_it)
 TEST_F(printing, xml_reports_go_to_the_converter_of_their_printer) {
     write_script("bin/zorxmlprint", "echo print \"$@\" > words");
     write_script("bin/zorxmlspool", "echo spool \"$@\" > words; exit 1");
-    EXPECT_EQ(print_xml("r.xml", "P", 0, 0, 0), 0);
+    EXPECT_EQ(print_xml("r.xml", "P", "", 0, 0, 0), 0);
     EXPECT_EQ(contents("words"), "print r.xml p\n");
 
     define("sysname=q, xml-spool=host", "");
-    EXPECT_EQ(print_xml("r.xml", "p", 2, 3, 4), -1);
+    EXPECT_EQ(print_xml("r.xml", "p", "", 2, 3, 4), -1);
     EXPECT_EQ(contents("words"), "spool -P q -c 4 -f 2 -t 3 host r.xml\n");
-    EXPECT_EQ(print_xml("r.xml", "", 0, 0, 0), -1);
-    EXPECT_EQ(print_xml("r.xml", "slave", 0, 0, 0), -1);
+    EXPECT_EQ(print_xml("r.xml", "", "", 0, 0, 0), -1);
+    EXPECT_EQ(print_xml("r.xml", "slave", "", 0, 0, 0), -1);
     EXPECT_EQ(messages, (std::vector{"Error printing file (status 1)"s,
                                      "No printer queue name (sysname) defined - can't print"s,
                                      "ZORCLIENT is required for slave/workstation printing."s}));

@@ -77,8 +77,8 @@ static int run_converter(const char* program, std::initializer_list<arg_vector> 
 }
 
 // A text job that is current stays so: it may be another report's, still being written.
-int print_xml(const std::string& report, std::string_view given_name, int first_page, int last_page,
-              int copies) {
+int print_xml(const std::string& report, std::string_view given_name, std::string_view form_type,
+              int first_page, int last_page, int copies) {
     const std::string name = lower_case(given_name);
     printer_entry printer;
     if (is_terminal_printer(name)) {
@@ -101,5 +101,8 @@ int print_xml(const std::string& report, std::string_view given_name, int first_
         format_message2("No printer queue name (sysname) defined - can't print");
         return -1;
     }
+    // Here, as the converter can't ask anybody.
+    if (!printer.no_form_type && !stationery_is_loaded(printer.sysname.value_or(printer.dev), form_type))
+        return -1;
     return run_converter("zorxmlprint", {{report, name}, pages});
 }

@@ -265,7 +265,8 @@ int fin_sf(spool_ctx& report) {
 
     const bool to_print = report.is_xml() && (report.flags & sf_to_printer) && !report.printer.empty();
     const bool has_served =
-        to_print ? report.write_error == 0 && print_xml(report.full_path, report.printer, 0, 0, 0) == 0
+        to_print ? report.write_error == 0 &&
+                       print_xml(report.full_path, report.printer, report.form_type, 0, 0, 0) == 0
                  : (report.flags & sf_viewed) && (report.flags & sf_view_only) && report.write_error == 0;
     if (has_served) {
         remove_files(report);

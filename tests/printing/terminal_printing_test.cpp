@@ -75,7 +75,8 @@ TEST_F(terminal_printing, other_stationery_is_asked_for) {
     compile("main", R"(PROCEDURE main
           REPORT DIRECT "office" NO-XML NO-MESSAGE FORM "Letter" REPORT FINISHED
           REPORT DIRECT "office" NO-XML NO-MESSAGE FORM "Invoice" PRINT "refused" REPORT FINISHED
-          REPORT DIRECT "office" NO-XML NO-MESSAGE FORM "Label" PRINT "accepted"
+          REPORT DIRECT "office" NO-XML NO-MESSAGE FORM "Label" PRINT "accepted" REPORT FINISHED
+          REPORT DIRECT "office" NO-MESSAGE FORM "Cheque" PRINT "kept"
         END-PROCEDURE)");
     terminal user = start();
     user.wait_for("The current indicated form type for this printer is : Letter");
@@ -86,7 +87,12 @@ TEST_F(terminal_printing, other_stationery_is_asked_for) {
     user.type("y");
     user.wait_for("The current indicated form type for this printer is : Letter");
     user.type("y" + keys::enter);
+    user.wait_for("The current indicated form type for this printer is : Label");
+    user.type("n" + keys::enter);
+    user.wait_for("The report is kept in");
+    user.type(keys::enter);
     EXPECT_EQ(user.wait_for_end(), 0);
-    EXPECT_EQ(run("cat paper; grep -c refused reports/*; tr -d '\\0' < ../lib/formtype"),
-              "accepted\r\n\f1\nqLabel");
+    EXPECT_EQ(run("cat paper; grep -c refused reports/#*; grep -c kept reports/*.xml; tr -d '\\0' < "
+                  "../lib/formtype"),
+              "accepted\r\n\f1\n1\nqLabel");
 }
