@@ -149,14 +149,34 @@ class marked_text_printer {
 
 }  // namespace
 
+// What the report says of itself. None of it reaches the HTML.
+static std::string head_of(const std::string& report) {
+    constexpr std::int64_t enough = 1024;  // for all before the folder
+    std::string head;
+    const file_descriptor file(open_rightly_named(report, O_RDONLY));
+    read_blocks(file.get(), 0, enough, [&head](std::string_view block) { return !(head += block).empty(); });
+    return head;
+}
+
+static int figure_in(std::string_view head, std::string_view tag) {
+    const std::size_t at = head.find(tag);
+    return at == head.npos ? 0 : std::max(leading_number(head.substr(at + tag.size())), 0);
+}
+
 static bool print_text(const std::string& path, const print_order& order) {
+    const std::string head = head_of(order.report);
+    const int length = figure_in(head, "<length>"), width = figure_in(head, "<width>");
+    const int font = figure_in(head, "<def_font_num>") & attr_font;
     for (int copy = 1;; ++copy) {
         std::ifstream text(path);
         if (!text) return false;
-        if (print_set(order.printer, 0, 0) != 0) {
+        if (print_set(order.printer, length, width) != 0) {
             std::puts("Error: print_set");
             return false;
         }
+        if (font != 0)
+            print_fmt(std::string{code_font, static_cast<char>(code_font_base + font), code_attributes,
+                                  static_cast<char>(coded_attributes(0))});
         marked_text_printer printer;
         for (std::string line; std::getline(text, line);) printer.print_line(line, !text.eof());
         if (text.bad()) return print_abort(false) == 0;

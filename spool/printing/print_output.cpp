@@ -125,9 +125,10 @@ int print_out_lf() {
 int print_out_ff() {
     print_pc* job = running_job();
     if (!job) return -1;
-    const int lines = std::exchange(job->line_count, 0);
+    int lines = std::exchange(job->line_count, 0);
     const bool endless_paper = job->depth > 0 && !job->printer.sheet_feed;
     if (endless_paper && !job->cap.form) {  // the printer doesn't know where this page ends
+        while (lines > job->depth) lines -= job->depth;
         print_out_str(line_end(*job), job->depth - lines);
     } else if (!endless_paper || lines != job->depth) {  // a full page has ended by itself
         print_out_str(job->cap.ff.value_or("\f"), 1);

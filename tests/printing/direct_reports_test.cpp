@@ -34,14 +34,16 @@ TEST_F(direct_reports, reach_the_spooler_and_leave_nothing_behind) {
 }
 
 TEST_F(direct_reports, look_alike_as_text_and_as_xml_also_on_a_printer_without_attributes) {
-    write_file("../lib/printcap", "marks, lf=\\n, bold=[, bold0=]\nplain, lf=\\n\n");
+    write_file("../lib/printcap", "marks, lf=\\n, bold=[, bold0=]\nplain, lf=\\n, font1=~\n");
     set_printers("office, lpr=cp $1 paper, type=plain");
     for (const std::string kind : {"NO-XML", ""}) {
-        compile("main", "PROCEDURE main REPORT \"List\" NO-MESSAGE DIRECT \"office\" " + kind + R"(
+        compile("main",
+                "PROCEDURE main REPORT \"List\" NO-MESSAGE LENGTH 3 DEFAULT FONT 1 DIRECT \"office\" " +
+                    kind + R"(
             PRINT "1<br>2" "Total" UNDERLINE "x" BOLD END-PROCEDURE)");
         run_batch();
-        EXPECT_EQ(run("tr '\\r' '|' < paper; rm paper"),
-                  "1<br>2 Total x|             x|             x|       _____  \n\f")
+        EXPECT_EQ(run("tr '\\r' '|' < paper | sed 's/|~/|/g'; rm paper"),
+                  "~1<br>2 ~Total~ ~x~|       ~     ~ ~x~|       ~     ~ ~x~|       ~_____~ ~ ~\n\n\n")
             << kind;
     }
 }
