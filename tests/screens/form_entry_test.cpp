@@ -55,10 +55,11 @@ static const struct {
      "ACCEPT town @ 5,10 WHEN other = 'b' CONFIRM END-CONFIRM",
      "e5\ra\rold\r" + yes + "6\rb\rnew\r" + yes + cancel,
      "  5 old       0\n  6 new       0\n 10 town10    5\n"},
-    {"what is counted without the value of an IF that doesn't hold any more",
-     "ACCEPT code @ 2,10 ACCEPT other @ 3,10 IF other = 's' ACCEPT credit @ 4,10 END-IF "
+    {"what is counted without the value or default of an IF that doesn't hold, or not any more",
+     "ACCEPT code @ 2,10 ACCEPT other @ 3,10 IF other = 's' ACCEPT credit @ 4,10 DEFAULT 30 END-IF "
      "SET town = str(100 - credit) CONFIRM END-CONFIRM",
-     "e5\rs\r30\r" + up + "n\r" + yes + cancel, "  5 100       0\n 10 town10    5\n"},
+     "e5\rs\r20\r" + up + "n\r" + yes + "6\rs\r\r" + up + "n\r" + yes + "7\rn\r" + yes + cancel,
+     "  5 100       0\n  6 100       0\n  7 100       0\n 10 town10    5\n"},
     {"a default, whatever stands before its field, also where the user jumps over it",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 DEFAULT 'x' BEFORE-ACCEPT SET town = 'y' END-BEFORE-ACCEPT "
      "ACCEPT credit @ 4,10 DEFAULT 7 CONFIRM END-CONFIRM",
@@ -119,6 +120,25 @@ TEST(form_entry, asks_about_what_is_in_sight) {
         press(user, (kind.empty() ? "\r" : "") + yes, "code - ");
         EXPECT_EQ(shop.stored(), kind.empty() ? "701 old       8\n" : "  5           0\n");
     }
+}
+
+TEST(form_entry, shows_no_value_that_was_taken_back_and_the_one_in_its_place) {
+    const customers shop(0, R"(
+        FIELD other PIC X
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT credit @ 3,10 WHEN code > 500 NO-CLEAR
+            IF code > 500 ACCEPT town @ 4,10 ELSE ACCEPT other @ 4,10 DEFAULT "x" HELP "Other?" END-IF
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e700\r8\rgold\r", "Confirm (Y/N)?");
+    EXPECT_EQ(user.line(2) + user.line(3), "           8         gold");
+    press(user, up + up, "Code?");
+    press(user, "5\r", "Other?");
+    press(user, "\r", "Confirm (Y/N)?");
+    EXPECT_EQ(user.line(2) + user.line(3), "         x");
 }
 
 TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_to_it) {

@@ -17,6 +17,14 @@ step_progress::field_value& step_progress::value_of(const accept_desc& input) {
     return fields[input_storage(input)] = {.input = input.operation, .at_first = now, .left = now};
 }
 
+// Another input may stand in its place by now.
+static void remove_field(const accept_desc& input) {
+    const window_place place = in_window(input.row, input.column);
+    destroy_field(find_field_fp(scr->window, di_input_field, static_cast<di_key>(input.key), place.row,
+                                place.column, 0, 0, 0));
+    refresh_window();
+}
+
 void step_progress::begin_turn(const accept_desc& input) {
     field_value& value = value_of(input);
     value.input = input.operation;
@@ -64,23 +72,21 @@ void step_progress::pass_by(const accept_desc& input) {
     field_value* const value = find(input);
     if (!value || value->input != input.operation) return;  // another input of the field has taken it
     value->had_turn = false;
-    take_back(input, *value);
+    if (take_back(input, *value)) remove_field(input);  // also where it is shown with NO-CLEAR
 }
 
 bool step_progress::take_back_values() {
-    bool has_dropped_input = false;
+    bool has_changed = false;
     for (auto& [storage, value] : fields) {
         const accept_desc input = get_acc(value.input, false);
-        const bool was_typed = value.source == by_user;
         if (input_storage(input) != storage || !take_back(input, value)) continue;
-        destroy_field(data_field_at(in_window(input.row, input.column), di_input_field));
-        refresh_window();
-        const auto behind = went_on.upper_bound(value.input);
-        if (!was_typed || behind == went_on.begin()) continue;
-        went_on.erase(std::prev(behind), went_on.end());  // the statements that have passed it by
-        has_dropped_input = true;
+        remove_field(input);
+        // The statements that have passed it by run again.
+        if (const auto behind = went_on.upper_bound(value.input); behind != went_on.begin())
+            went_on.erase(std::prev(behind), went_on.end());
+        has_changed = true;
     }
-    return has_dropped_input;
+    return has_changed;
 }
 
 void step_progress::note_end(op_link from, walk_stop end) {

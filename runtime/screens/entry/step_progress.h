@@ -37,8 +37,7 @@ struct step_progress {
     void open_behind(op_link input);         // its turn and that of all behind it come again
     void put_aside_behind(op_link input);    // until their turn: what an IF may leave out
     void pass_by(const accept_desc& input);  // its WHEN is false
-    // Of the fields that have had no turn. True when statements have counted with what the user had typed.
-    bool take_back_values();
+    bool take_back_values();                 // of the fields that have had no turn; whether there were any
     void note_end(op_link from, walk_stop end);  // of statements, unless they lead back
 
     // It still holds its default, which may be another by now.

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "runtime/control_flow.h"
 #include "runtime/functions/functions.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/field_checks.h"
@@ -12,20 +13,28 @@
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/options.h"
 
-// The next operation of the DETAIL itself, not of an input's ON ERROR block.
-static op_link following(op_link operation) {
-    return is_input_operation(table_get(operation, op_record::code)) ? behind_input(operation)
-                                                                     : table_get(operation, op_record::next);
+op_link next_on_way(op_link operation) {
+    switch (table_get(operation, op_record::code)) {
+        case op_if:
+            if (!condition_holds(table_get(operation, op_if_operands::condition)))
+                operation = table_get(operation, op_if_operands::false_target);
+            break;
+        case op_jump: operation = table_get(operation, op_jump_operands::target); break;
+        case op_switch: operation = switch_case(table_at(operation)); break;
+        default: return behind_input(operation);
+    }
+    return table_get(operation, op_record::next);
 }
 
 static bool has_turn(const accept_desc& input) {
     return !input.has(accept_rec::from_display) && condition_holds(input.get(accept_rec::when));
 }
 
+// `next` is behind_input, or next_on_way to leave out what stands in an IF that doesn't hold.
 template <class Action>
-static void for_each_open_field(op_link routine, Action action) {
+static void for_each_open_field(op_link routine, op_link (*next)(op_link), Action action) {
     for (op_link operation = table_get(routine, screen_rec::s_detail); operation != 0;
-         operation = following(operation)) {
+         operation = next(operation)) {
         if (!is_input_operation(table_get(operation, op_record::code))) continue;
         const accept_desc input = get_acc(operation, false);
         if (!is_further_button(input) && has_turn(input)) action(input);
@@ -47,21 +56,20 @@ walk_stop run_before_accept(op_link routine, const accept_desc& input, step_prog
 }
 
 void preset_form_defaults(op_link routine, step_progress& progress) {
-    for_each_open_field(routine, [&](const accept_desc& input) {
-        progress.value_of(input);
-        run_before_accept(routine, input, progress);
-    });
+    for_each_open_field(routine, behind_input, [&](const accept_desc& input) { progress.value_of(input); });
+    for_each_open_field(routine, next_on_way,
+                        [&](const accept_desc& input) { run_before_accept(routine, input, progress); });
 }
 
 void renew_form_defaults(op_link routine, step_progress& progress) {
-    for_each_open_field(routine, [&](const accept_desc& input) {
+    for_each_open_field(routine, next_on_way, [&](const accept_desc& input) {
         if (progress.follows_default(input)) take_default(input, progress);
         show_field(input, false);
     });
 }
 
 void note_form_values(op_link routine, step_progress& progress) {
-    for_each_open_field(routine, [&](const accept_desc& input) {
+    for_each_open_field(routine, behind_input, [&](const accept_desc& input) {
         if (!input.has(accept_rec::read_only)) progress.value_of(input).source = step_progress::by_user;
     });
 }
@@ -144,7 +152,7 @@ walk_stop pass_rest_of_form(op_link routine, step_progress& progress) {
         const op_link operation = stop.operation();
         const op_code code = stop.code();
         if (code == op_confirm) return walk_ended;
-        from = following(operation);
+        from = behind_input(operation);
         if (code == op_option) continue;
         if (!is_input_operation(code)) return stop;
         if (const auto known = progress.went_on.find(operation); known != progress.went_on.end()) {
@@ -188,7 +196,7 @@ static void refresh_option(op_link option) {
 void refresh_whens(op_link routine) {
     bool enabled = true;
     for (op_link operation = table_get(routine, screen_rec::s_detail); operation != 0;
-         operation = following(operation)) {
+         operation = behind_input(operation)) {
         const int code = table_get(operation, op_record::code);
         if (code == op_confirm) return;
         if (code == op_option) refresh_option(option_of(operation));

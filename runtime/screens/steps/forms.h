@@ -17,5 +17,8 @@ void note_form_values(op_link routine, step_progress& progress);
 // Before the CONFIRM, passes what the user hasn't: `walk_ended`, or the stop at which he must go on. Fields
 // of an existing record that nobody has changed aren't checked again.
 walk_stop pass_rest_of_form(op_link routine, step_progress& progress);
+// The operation that follows in a DETAIL, behind an input and its ON ERROR block, too, by the way that its
+// conditions lead now.
+op_link next_on_way(op_link operation);
 // Enables and greys fields and buttons as their WHEN conditions say now.
 void refresh_whens(op_link routine);
