@@ -173,6 +173,21 @@ TEST(shown_records, are_those_that_a_correction_changes) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 town40    5\n");
 }
 
+TEST(shown_records, have_at_the_question_also_what_a_correction_has_opened_and_passed_over) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10
+            ACCEPT town @ 3,10
+            IF code > 15 ACCEPT credit @ 4,10 ELSE DISPLAY "  none" @ 4,10 END-IF
+            ACCEPT town @ 5,10 WHEN code > 15
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("none");
+    press(user, "c20\r" + finish, "Confirm (Y/N)?");
+    EXPECT_EQ(rows_of(user, 2, 4), "         town10\n           5\n         town10\n");
+}
+
 TEST(shown_records, have_what_others_have_stored_while_a_program_was_called) {
     customers shop(1, R"(
         SCREEN main PRIMARY cust ALLOW search correct DETAIL

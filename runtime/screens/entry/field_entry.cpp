@@ -291,6 +291,9 @@ walk_stop entry_walk::after_finish_key() {
         scr->flags |= frame_finishing;
         return again();
     }
+    // The user may just have opened by a WHEN or IF what he passes over.
+    for (walk_stop at = onwards(); at && at.code() != op_confirm; at = walk_stop(next_on_way(at.operation())))
+        if (is_input_operation(at.code())) show_field(get_acc(at.operation(), true), true);
     for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
         if (table_get(operation, op_record::code) == op_confirm) return walk_stop(operation);
     return walk_ended;
