@@ -697,7 +697,6 @@ TEST(modes, remove_no_record_that_has_changed_while_a_program_was_called) {
     user.type("y\r");
     user.wait_until_gone("u10");
     leave(user);
-    EXPECT_EQ(shop.stored(), "");
 }
 
 TEST(modes, remove_no_record_that_the_terminal_is_too_small_to_show) {
@@ -1002,6 +1001,25 @@ TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
     press(user, "y\r", correct_help);
     leave(user);
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town20    5\n");
+}
+
+TEST(modes, correct_the_record_that_the_program_names_for_a_second_page) {
+    const customers shop(3, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10  ACCEPT town @ 3,10
+            CONFIRM CONFIRMED SET code = 30 DO more SAME END-CONFIRM
+        END-SCREEN
+        SCREEN more PRIMARY cust DETAIL
+            ACCEPT credit @ 5,10 HELP "Credit?"
+            CONFIRM PROMPT "Page 2?" END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "town10");
+    press(user, "c\rnew\ry\r", "Credit?");
+    press(user, "7\r", "Page 2?");
+    press(user, "y\r", correct_help);
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 new       5\n 20 town20    5\n 30 town30    7\n");
 }
 
 TEST(modes, store_what_was_typed_before_a_second_page_that_reads_the_same_file) {

@@ -204,6 +204,7 @@ input_end entry_walk::read_key() {
     keep_own_record();
     const input_end end =
         accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay);
+    note_left_fields();
     if (end.how != accept_unchanged && end.how != accept_stored) return end;
     const int pending = movement_key(have_pending_key);
     if (pending == 0 || !(on_key_listed(input, pending) || pending_key_goes_back())) return end;

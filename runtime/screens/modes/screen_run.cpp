@@ -98,11 +98,20 @@ static int given_key_parts(const object_info& object) {
     return given;
 }
 
-// The second page of a record finds that also where the first one has changed its key, unless the program has
-// read another one for it.
+static bool has_key_of(const object_info& object, const std::vector<std::uint8_t>& record) {
+    return std::ranges::all_of(scr->selection->order, [&](const sel_item* item) {
+        const std::size_t at = item->field.offset, width = item->field.width();
+        return !item->object || item->object->info != &object ||
+               std::equal(&record[at], &record[at] + width, object.record() + at);
+    });
+}
+
+// The second page of a record finds that also where the user has changed its key on the first one, unless the
+// program has named or read another one for it.
 static void name_record_of_first_page(object_info& object) {
     const step_record* const step = running_step;
-    if (step && step->own.place.object == &object && !step->own.values.empty() && !is_led_away(*step))
+    if (step && step->own.place.object == &object && !step->own.values.empty() && !is_led_away(*step) &&
+        has_key_of(object, step->left))
         put_into_fields(object, step->own.values);
 }
 

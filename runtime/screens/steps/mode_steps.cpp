@@ -217,6 +217,7 @@ static walk_stop enter_fields(mode_step& step, walk_stop stop) {
     step.met_input = true;
     if (step.kind() == 0) return walk_stop(step.confirm);
     const walk_stop next = take_fields(step, stop);
+    note_left_fields();  // as their VALIDATIONS have made them
     if (next != backed_out) return run_statements(step, next.operation());
     const bool loses_input =
         step.object && step.changed && has_all(step.flags, mode_rec::entry | mode_rec::process);

@@ -24,6 +24,14 @@ step_record* step_about(const object_info& object) {
 
 void note_start_of_step(step_record& step, object_info& object) {
     step.begun = step.own = seen_now(object);
+    step.left.assign(object.record(), object.record() + object.layout.record_size);
+}
+
+void note_left_fields() {
+    step_record* const step = running_step;
+    if (!step || step->frame != scr || !step->own.place.object) return;
+    const std::uint8_t* const fields = step->own.place.object->record();
+    std::copy_n(fields, step->left.size(), step->left.begin());
 }
 
 void note_shown_record(object_info& object) {

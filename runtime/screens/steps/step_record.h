@@ -24,6 +24,7 @@ struct step_record {
     const scr_frame* frame = nullptr;
     seen_record begun{};                       // where the step has begun
     seen_record own{};                         // the same, or what it has stored or shown since
+    std::vector<std::uint8_t> left{};          // what the fields held when the user left them last
     bool is_undone = false;                    // the step, by a roll-back
     bool calls_page = false;                   // of its record, with SAME
     std::map<op_link, step_progress> pages{};  // a new record's further ones
@@ -37,6 +38,7 @@ inline bool is_page_of(const step_record* step) {
 step_record* step_about(const object_info& object);
 
 void note_start_of_step(step_record& step, object_info& object);
+void note_left_fields();
 void note_stored_record(object_info& object, int mode_flags);
 void note_shown_record(object_info& object);  // that the program itself shows the current one
 // That the record belongs elsewhere in the list now, whatever the program reads beside it.
