@@ -11,7 +11,8 @@ const std::string fields = R"(
     ACCEPT town @ 3,10 HELP "Town?"
     ACCEPT credit @ 4,10 HELP "Credit?"
 )";
-const std::string asks = "CONFIRM END-CONFIRM", not_updated = "Record not updated";
+const std::string asks = "CONFIRM END-CONFIRM", refreshes = "CONFIRM CONFIRMED REFRESH DATA END-CONFIRM";
+const std::string not_updated = "Record not updated";
 const std::string question = "Confirm", correct_help = "Correct values";
 
 static std::string form(const std::string& clauses = "", const std::string& end = asks) {
@@ -164,13 +165,15 @@ TEST(modes, change_the_file_only_when_confirmed) {
 }
 
 TEST(modes, entry_leaves_the_new_record_current) {
-    const customers shop(2, form("ALLOW search entry-once correct duplicate"));
-    terminal user = shop.start();
-    user.wait_for("town10");
-    press(user, "e15\rnew\r7\ry\rc\r\r8\ry\r" + down, "town20");
-    press(user, "d25\r\r\ry\r" + up + up, "new");
-    leave(user);
-    EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       8\n 20 town20    5\n 25 town20    5\n");
+    for (const std::string& end : {asks, refreshes}) {
+        const customers shop(2, form("ALLOW search entry-once correct duplicate", end));
+        terminal user = shop.start();
+        user.wait_for("town10");
+        press(user, "e15\rnew\r7\ry\rc\r\r8\ry\r" + down, "town20");
+        press(user, "d25\r\r\ry\r" + up + up, "new");
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       8\n 20 town20    5\n 25 town20    5\n");
+    }
 }
 
 TEST(modes, new_records_keep_the_value_that_the_screen_is_about_whatever_the_program_reads) {
@@ -466,7 +469,7 @@ TEST(modes, duplicate_leaves_the_copy_current_and_no_trace_when_refused) {
     const std::string list = "SCREEN main PRIMARY cust REVIEW OCCURS 5 " + allowed +
                              "DETAIL ACCEPT code @ 5,2 ACCEPT town @ 5,9 ACCEPT credit @ 5,24 " + asks +
                              " END-SCREEN";
-    for (const std::string& source : {form(allowed), list}) {
+    for (const std::string& source : {form(allowed), form(allowed, refreshes), list}) {
         SCOPED_TRACE(source);
         const customers shop(4, source);
         terminal user = shop.start();
