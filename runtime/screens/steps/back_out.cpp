@@ -201,7 +201,8 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
         show_where_led(routine);
     } else if (has_found_fields()) {
         clr_data(routine, 1);
-    } else if (!(mode_flags & mode_rec::correct)) {
+    } else if (!(mode_flags & mode_rec::correct) ||
+               (!(mode_flags & mode_rec::process) && has_current_row(routine))) {
         return_to_current_row(routine, *object, mode_flags);
     }
     return stop;
