@@ -154,12 +154,33 @@ TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_
         END-SCREEN)");
     terminal user = shop.start();
     press(user, "", "Entry");
-    press(user, "e5\rBonn\r\r", "Confirm (Y/N)?");
+    press(user, "e5\rBonn\r" + stop_all, "Really cancel entry?");
+    press(user, "n", "Code?");
+    press(user, "\r\r\r", "Confirm (Y/N)?");
     press(user, up, "Code?");
     press(user, "7" + enter + finish, "Confirm (Y/N)?");
     user.type(yes + cancel + cancel);
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
     EXPECT_EQ(shop.stored(), "  7 Bonn     14\n");
+}
+
+TEST(form_entry, offers_the_defaults_to_each_record_of_a_second_page) {
+    const customers shop(0, R"(
+        FIELD i PIC 9
+        OBJECT items TYPE INDEXED FILE "items" RECORD item PIC 999 part PIC X(5) END-RECORD KEY item UNIQUE
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry BEFORE OPEN items CREATE DETAIL
+            ACCEPT code @ 2,10
+            FOR i = 1 TO 2 DO more SAME ONCE END-FOR
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more PRIMARY items FORM-ENTRY DETAIL
+            ACCEPT item @ 3,10 DEFAULT i
+            ACCEPT part @ 4,10 DEFAULT "bolt"
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e5\r\rnut\r", "bolt");
+    EXPECT_EQ(user.line(2) + user.line(3), "           2         bolt");
 }
 
 TEST(form_entry, returns_the_cursor_to_the_modes) {

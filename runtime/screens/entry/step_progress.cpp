@@ -17,6 +17,13 @@ step_progress::field_value& step_progress::value_of(const accept_desc& input) {
     return fields[input_storage(input)] = {.input = input.operation, .at_first = now, .left = now};
 }
 
+void step_progress::forget_changed() {
+    std::erase_if(fields, [](const auto& field) {
+        const accept_desc input = get_acc(field.second.input, false);
+        return input_storage(input) != field.first || field.second.left != stored_value(input);
+    });
+}
+
 // Another input may stand in its place by now.
 static void remove_field(const accept_desc& input) {
     const window_place place = in_window(input.row, input.column);

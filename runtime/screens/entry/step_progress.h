@@ -32,6 +32,7 @@ struct step_progress {
     std::map<op_link, walk_stop> went_on = {};  // of a form: from a field, and from the statements behind it
 
     field_value& value_of(const accept_desc& input);  // noted when it isn't known yet
+    void forget_changed();                            // what the program has changed since begins anew
     void begin_turn(const accept_desc& input);
     void end_turn(const accept_desc& input);
     void open_behind(op_link input);         // its turn and that of all behind it come again

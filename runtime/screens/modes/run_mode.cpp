@@ -13,9 +13,11 @@ static step_end only_if_it_ends_screen(step_end result) {
     return result == step_end::by_exit || result == step_end::by_break ? result : step_end::done;
 }
 
-// On a form the user finds again what he has typed, also when it stands on a second page.
+// On a form the user finds again what he has typed, also when it stands on a second page. One with a file has
+// stored that, and begins another record.
 static step_progress* progress_of_page(op_link routine) {
-    return is_form(routine) && is_page_of(running_step) ? &running_step->pages[routine] : nullptr;
+    const bool is_kept = is_form(routine) && !primary_object(routine) && is_page_of(running_step);
+    return is_kept ? &running_step->pages[routine] : nullptr;
 }
 
 static step_end enter_records(op_link routine, int flags, mode_run how) {

@@ -110,6 +110,7 @@ static bool prepare(mode_step& step) {
     note_start(step);
     if (only_enters(step.flags)) {
         if (step.object && (step.flags & mode_rec::process)) init_ob_rec(step.routine, *step.object);
+        step.progress.forget_changed();
         if (is_form(step.routine)) preset_form_defaults(step.routine, step.progress);
     }
     if (step.takes_record()) {
@@ -347,12 +348,13 @@ step_end run_between_steps(op_link routine, const std::function<walk_stop()>& st
 
 step_end proc_modes(op_link routine, int mode_flags, op_link start_field, step_progress* before) {
     mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
-    if (before) step.progress.fields = before->fields;
+    if (before) step.progress.fields = std::move(before->fields);
     const scoped_value running(running_step, &step.record);
     const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
         unlock(*step.object);
-    if (before && result == step_end::done) before->fields = std::move(step.progress.fields);
+    if (before)
+        before->fields = std::move(step.progress.fields);  // also when the user has cancelled the page
     have_pending_key = 0;  // the key that has finished this record must not finish the next one unseen
     return result;
 }
