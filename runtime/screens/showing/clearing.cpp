@@ -203,9 +203,6 @@ static bool read_record_again(op_link routine) {
 }
 
 void show_current_record(op_link routine) {
-    object_info* const object = primary_object(routine);
-    if (object && scr->selection && (object->o_flags & ob_was_insert))
-        return return_to_current_row(routine, *object, 0);
     if (read_record_again(routine)) return void(show_detail(routine));
     if (scr->selection && has_current_row(routine)) sel_lose_record(scr->selection);
     clr_data(routine, 1);

@@ -62,8 +62,9 @@ void return_to_current_row(op_link routine, object_info& object, int mode_flags)
 
 void show_where_led(op_link routine) {
     if (!scr->selection) return;
-    if (has_review(routine))
-        return_to_current_row(routine, *primary_object(routine), 0);
+    object_info& object = *primary_object(routine);
+    if (has_review(routine) || (object.o_flags & ob_was_insert))
+        return_to_current_row(routine, object, 0);
     else
         show_current_record(routine);
 }
