@@ -187,6 +187,35 @@ TEST(modes, leave_nothing_unconfirmed_to_the_next_one_where_their_routine_stores
     }
 }
 
+TEST(modes, go_on_in_a_list_with_what_their_routine_has_stored_by_other_means) {
+    for (const std::string what : {"DATA", ""}) {
+        const customers shop(2, R"(
+            OBJECT others LIKE cust NO-JOINS
+            MODE pay PROMPT "Pay" CURRENT PERFORM payment
+            MODE newcust PROMPT "New" PERFORM new-customer
+            SCREEN main PRIMARY cust REVIEW OCCURS 3 ALLOW search pay newcust DETAIL
+                ACCEPT code @ 5,2  ACCEPT credit @ 5,9
+                CONFIRM AUTO CONFIRMED REFRESH )" +
+                                    what + R"( END-CONFIRM
+            END-SCREEN
+            PROCEDURE payment
+                GET others KEY IS code LOCK  SET others.credit += 1  UPDATE others
+            END-PROCEDURE
+            PROCEDURE new-customer DO details entry ONCE END-PROCEDURE
+            SCREEN details WINDOW @ 12,1 TO @ 20,60 PRIMARY cust DETAIL
+                ACCEPT code @ 13,10  ACCEPT credit @ 14,10  CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Pay");
+        press(user, "p", "  6");
+        press(user, "p", "  7");
+        press(user, "n15\r41\r", question);
+        press(user, "y\r", "Find");
+        press(user, "p", " 42");
+        leave(user);
+    }
+}
+
 TEST(modes, entry_leaves_the_new_record_current) {
     for (const std::string& end : {asks, refreshes}) {
         const customers shop(2, form("ALLOW search entry-once correct duplicate", end));

@@ -208,10 +208,19 @@ void show_current_record(op_link routine) {
     clr_data(routine, 1);
 }
 
+// As it is stored now, unless the program has led the user to another record.
+static void show_current_line(op_link routine) {
+    object_info* const object = primary_object(routine);
+    const step_record* const step = object ? step_about(*object) : nullptr;
+    if (step && !has_no_record(*object) && !is_led_away(*step)) reread_row(routine, false);
+    show_detail(routine);
+}
+
 static void refresh_data(op_link routine) {
     if (has_review(routine) && !only_enters(scr->mode_flags()) && !has_current_row(routine))
         return;  // an empty list has no line for what stands in the fields
     const int entered = scr->flags & frame_stored ? 0 : scr->mode_flags() & input_modes;
+    if (has_review(routine) && entered == 0) return show_current_line(routine);
     // A new record is in no file yet.
     if (has_review(routine) || entered == mode_rec::entry) return void(show_detail(routine));
     if (entered == 0) {
