@@ -1140,9 +1140,11 @@ TEST(modes, perform_their_routine_once_for_a_record_of_two_pages_when_that_is_co
         SCREEN main PRIMARY cust ALLOW search book DETAIL
             ACCEPT code @ 2,10
             DO more SAME ONCE
-            CONFIRM END-CONFIRM
+            IF town = "stop" BREAK END-IF
+            CONFIRM CONFIRMED DO third SAME END-CONFIRM
         END-SCREEN
         SCREEN more DETAIL ACCEPT town @ 3,10 END-SCREEN
+        SCREEN third DETAIL ACCEPT town @ 3,10 HELP "Town?" CONFIRM PROMPT "Page 3?" END-CONFIRM END-SCREEN
         PROCEDURE booking SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE)");
     terminal user = shop.start();
     press(user, "", "Book");
@@ -1150,9 +1152,11 @@ TEST(modes, perform_their_routine_once_for_a_record_of_two_pages_when_that_is_co
     user.type("n\r");
     user.wait_until_gone(question);
     press(user, "b\r\r", question);
-    user.type("y\r" + cancel);
+    press(user, "y\r", "Town?");
+    press(user, "new\r", "Page 3?");  // called behind the confirmation, it has its own turn
+    user.type("y\rb\rstop\r");
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-    EXPECT_EQ(shop.stored(), " 10 town10    6\n");
+    EXPECT_EQ(shop.stored(), " 10 stop      8\n");
 }
 
 // Nothing else does, nor does a step that was cancelled on the way.

@@ -155,6 +155,16 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
     }
 }
 
+static void perform(const mode_entry& mode) {
+    const in_program_of program(mode);
+    if (const op_link performed = table_get(mode.mode, mode_rec::m_perform)) do_procedure(performed);
+}
+
+void perform_mode(op_link routine) {
+    if (!scr->mode) return;
+    perform(*scr->mode);
+}
+
 bool proc_file(op_link routine, int mode_flags) {
     const op_link object = table_get(routine, screen_rec::s_primary);
     if (object != 0 && (mode_flags & mode_rec::process)) {
@@ -163,10 +173,13 @@ bool proc_file(op_link routine, int mode_flags) {
     }
     scr->flags |= frame_stored;
     if (fields_found.frame == scr) fields_found = {};
-    // What the mode performs comes once for a record of several pages, when the first one is confirmed.
-    if (!scr->mode || (running_step && is_page_of(running_step->outer))) return true;
-    const in_program_of program(*scr->mode);
-    if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);
+    // What the mode performs comes once for a record of several pages, when the first one is confirmed or
+    // left. A page that is called behind that has its own turn.
+    step_record* const first_page = running_step ? running_step->outer : nullptr;
+    if (is_page_of(first_page) && !(scr->caller->flags & frame_stored))
+        first_page->owes_mode = true;
+    else
+        perform_mode(routine);
     return true;
 }
 

@@ -228,6 +228,7 @@ static walk_stop enter_fields(mode_step& step, walk_stop stop) {
 
 static walk_stop confirm(mode_step& step) {
     step.met_input = true;
+    step.record.owes_mode = false;  // the answer decides
     const walk_stop next =
         proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked, step.tracked());
     if (next == backed_out) return abandon(step);
@@ -297,6 +298,7 @@ static step_end finish(mode_step& step, bool was_declined) {
 // Who stays on the screen sees what is stored. Where an entry leads back to, `enter_records` shows. Who
 // leaves it takes along the record that the program has read for the caller.
 static step_end leave_by(mode_step& step, op_code code) {
+    if (step.record.owes_mode && code != op_back_to_detail) perform_mode(step.routine);
     const bool stays = code != op_break && code != op_exit;
     const bool is_led = stays ? follow_program(step.record, step.flags) : is_led_away(step.record);
     if (is_led && !stays && !has_all(step.flags, mode_rec::correct | mode_rec::process))

@@ -20,12 +20,13 @@ struct seen_record {
 };
 
 struct step_record {
-    const step_record* outer = nullptr;  // of the screen that has called this one
+    step_record* outer = nullptr;  // of the screen that has called this one
     const scr_frame* frame = nullptr;
     seen_record begun{};                       // where the step has begun
     seen_record own{};                         // the same, or what it has stored or shown since
     std::vector<std::uint8_t> left{};          // what the fields held when the user left them last
     bool is_undone = false;                    // the step, by a roll-back
+    bool owes_mode = false;                    // a page has left it what the mode performs
     bool calls_page = false;                   // of its record, with SAME
     std::map<op_link, step_progress> pages{};  // a new record's further ones
 };
