@@ -164,26 +164,32 @@ TEST(modes, change_the_file_only_when_confirmed) {
     EXPECT_EQ(shop.stored(), " 15 new       7\n 20 town20    9\n");
 }
 
-TEST(modes, leave_nothing_unconfirmed_to_the_next_one_where_their_routine_stores) {
+// Neither what wasn't confirmed nor what they have read in another file.
+TEST(modes, leave_nothing_to_the_next_one_where_their_routine_stores) {
     for (const std::string list : {"", "REVIEW OCCURS 2 "}) {
         const customers shop(2, R"(
+            OBJECT towns TYPE INDEXED FILE "towns" RECORD area PIC 9 town END-RECORD KEY area UNIQUE
             MODE move PROMPT "Move" CORRECT CURRENT LOCK PERFORM store
+            MODE look PROMPT "Look" CURRENT PERFORM peek
             MODE tick PROMPT "Tick" CURRENT PERFORM mark
             SCREEN main PRIMARY cust )" +
-                                    list + R"(ALLOW search move tick DETAIL
+                                    list + R"(ALLOW search move look tick
+            BEFORE OPEN towns CREATE  SET area = 1  SET town = "other"  INSERT towns  INITIALISE cust
+            DETAIL
                 ACCEPT code @ 5,2 WHEN SCREEN-MODE <> move SHOW-VALUE
                 ACCEPT town @ 5,9
-                CONFIRM END-CONFIRM
+                CONFIRM WHEN SCREEN-MODE = move END-CONFIRM
             END-SCREEN
             PROCEDURE store UPDATE cust END-PROCEDURE
-            PROCEDURE mark SET credit = 9 UPDATE cust NO-WARNINGS END-PROCEDURE)");
+            PROCEDURE peek GET towns KEY IS 1 END-PROCEDURE
+            PROCEDURE mark SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE)");
         terminal user = shop.start();
         user.wait_for("town10");
         press(user, "mnew\r", question);
         press(user, "n\r", "town10");
-        user.type("ty\r" + cancel);
+        user.type("tlt" + cancel);
         EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-        EXPECT_EQ(shop.stored(), " 10 town10    9\n 20 town20    5\n");
+        EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n");
     }
 }
 

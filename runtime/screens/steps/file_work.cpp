@@ -160,9 +160,18 @@ static void perform(const mode_entry& mode) {
     if (const op_link performed = table_get(mode.mode, mode_rec::m_perform)) do_procedure(performed);
 }
 
+// The routine may read other files that have a field of the screen's record, too: that record stays in the
+// fields, unless the routine has gone elsewhere in its file, or has selected anew by these values.
 void perform_mode(op_link routine) {
     if (!scr->mode) return;
+    object_info* const object = scr->selection ? primary_object(routine) : nullptr;
+    if (!object || !has_current_row(routine) || only_enters(scr->mode_flags())) return perform(*scr->mode);
+    const record_place place = record_place_of(*object);
+    const row_fields fields = sel_row_fields(scr->selection);
+    row_keeper keeper;
+    keeper.start(fields);
     perform(*scr->mode);
+    if (!is_used_since(place) && !scr->selection->has(sel_no_row_yet)) keeper.put_back();
 }
 
 bool proc_file(op_link routine, int mode_flags) {
