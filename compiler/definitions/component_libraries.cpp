@@ -1,8 +1,6 @@
 // Routines that a program calls and doesn't define itself come from the component libraries that it is linked
 // with; routines that it defines may replace theirs. Both are settled when the whole source has been read.
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -11,6 +9,7 @@
 #include "compiler/driver.h"
 #include "compiler/screens/screens.h"
 #include "compiler/statements/statements.h"
+#include "lib/file_contents.h"
 #include "lib/site/paths.h"
 #include "lib/table/table_view.h"
 #include "lib/text.h"
@@ -51,9 +50,8 @@ struct component_library {
 }  // namespace
 
 static std::optional<file_bytes> read_file(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file || std::filesystem::is_directory(path)) return std::nullopt;
-    return file_bytes(std::istreambuf_iterator<char>(file), {});
+    const std::optional<std::string> found = file_contents(path);  // waits for nobody's pipe
+    return found ? std::optional(file_bytes(found->begin(), found->end())) : std::nullopt;
 }
 
 // The file that replaces routines of a library has the library's name, in another directory.
