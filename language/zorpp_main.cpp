@@ -9,6 +9,7 @@
 #include "language/error_file.h"
 #include "language/preprocessor.h"
 #include "language/scanner.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
@@ -59,7 +60,8 @@ int main(int argc, char** argv) {
     }
     keep_messages_as_private_as(argv[next]);
     preprocess(work, argv[next]);
-    if (errflg == 0 && !write_named_output(argv[next + 1], work.output))
+    if (errflg == 0 &&
+        !write_named_output(argv[next + 1], work.output, mode_of_copy(argv[next], argv[next + 1])))
         err_msg("Can't write file", argv[next + 1]);
     if (errflg != 0) err_print("\n");
     close_err_file();

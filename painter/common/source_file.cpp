@@ -56,10 +56,10 @@ std::optional<source_range> cut_range(std::string_view source, int first_line, i
     return range;
 }
 
-std::string keep_beside(const std::string& path, std::string_view text) {
+std::string keep_beside(const std::string& path, std::string_view text, mode_t most) {
     file_rights source{};
     const bool has_source = read_rights(path, source);
-    source.st_mode &= 0666;
+    source.st_mode &= most & 0666;
     for (int number = 1;; number++) {
         const std::string name = path + ".kept" + (number > 1 ? std::to_string(number) : "");
         file_descriptor file(name, O_WRONLY | O_CREAT | O_EXCL, 0600);

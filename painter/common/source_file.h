@@ -7,6 +7,8 @@
 // 4. A failure loses nothing: the caller still has his text, and is told of any file that holds all of it.
 #pragma once
 
+#include <sys/types.h>
+
 #include <climits>
 #include <optional>
 #include <string>
@@ -37,8 +39,9 @@ inline constexpr int to_the_end = INT_MAX;
 std::optional<source_range> cut_range(std::string_view source, int first_line, int end_line = to_the_end);
 
 // Writes the text to a new file beside the source and gives its name; or none, with the reason in `errno`. A
-// text kept earlier is left alone, and nobody can read this one who can't read the source.
-std::string keep_beside(const std::string& path, std::string_view text);
+// text kept earlier is left alone, and nobody can read this one who can't read the source, or isn't meant to
+// by `most`.
+std::string keep_beside(const std::string& path, std::string_view text, mode_t most = 0666);
 
 enum class save_status { saved, unchanged, changed_by_another, failed };
 struct save_result {

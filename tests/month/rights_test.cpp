@@ -526,6 +526,28 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
         EXPECT_EQ(site().run("tail -n 2 b.spl; rm -r b.pnt; ls b.*; find ../home/ann -name '*.pnt*'"),
                   painted + "b.spl\n");
     }
+    // A private file that she has given its name is no text for those who may read the source.
+    site().as("carl", "cp b.spl c.spl; chmod 660 c.spl; umask 077; echo 'carl earns 4711' > wages");
+    site().as("ann", "mv wages c.pnt");
+    terminal carl = site().at_terminal("carl", "zorpaint -I c");
+    carl.wait_for("First");
+    carl.type(" ZZ");
+    carl.wait_for_end();
+    EXPECT_EQ(site().as("ann", "grep -s 4711 c.*; true") + site().as("carl", "cat c.spl.kept; rm c.*"),
+              "carl earns 4711\n");
+
+    // What is printed or made of a private source is as private.
+    site().as("carl", R"(mkdir -m 700 ~/own; cd ~/own
+        printf 'screen one\n display "earns 4711" @2,3\nend_screen\nscreen two\nend_screen\n' > own.spl; chmod 600 own.spl)");
+    terminal units = site().at_terminal("carl", "zorpaint -S ~/own/own");
+    units.wait_for("Unorder");
+    units.type("s\r");
+    units.wait_for("OK");
+    units.hang_up();
+    units.wait_for_end();
+    site().as("carl", "zorpp ~/own/own.spl made");
+    const std::string made = "grep -ls 4711 made reports/*.xml | wc -l; ";
+    EXPECT_EQ(site().as("ann", made) + site().as("carl", made + "rm -r made ~/own"), "0\n2\n");
 }
 
 TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_three) {

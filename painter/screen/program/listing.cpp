@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "lib/file_rights.h"
 #include "lib/text.h"
 #include "painter/common/text/line_store.h"
 #include "painter/screen/model/messages.h"
@@ -32,7 +33,8 @@ static bool write_listing(spool_ctx& report, const painter::line_store& lines) {
     return fin_sf(report) == 0;
 }
 
-void spool_listing(std::string_view text) {
+void spool_listing(std::string_view text, const std::string& source) {
+    const narrower_mask mask(mode_of_copy(source, report_directory()));
     spool_ctx report;
     if (write_listing(report, painter::line_store(text)))
         acknowledge(text_format("%s '%s' %s", text_of(screen_text::spool_file), report.path.c_str(),

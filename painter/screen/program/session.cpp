@@ -190,7 +190,7 @@ void doed() {
 }
 
 void doprint() {
-    if (const auto range = range_of_unit()) spool_listing(range->text);
+    if (const auto range = range_of_unit()) spool_listing(range->text, names.splname);
 }
 
 int paint_source(bool skip_include_files) {

@@ -55,12 +55,14 @@ static std::string copy_at_home(const std::string& copy_path) {
            name.substr(std::max(name.size(), longest_name + 1) - longest_name);
 }
 
+// A colleague can have given this name to a private file of the user's.
 bool work_copy::set_aside_earlier_text() const {
     const auto left = painter::read_source(path);
-    if (!left) return false;
+    struct stat rights;
+    if (!left || fstat(lock.get(), &rights) != 0) return false;
     return left->text.empty() || left->text == source.text ||
-           !painter::keep_beside(source.path, left->text).empty() ||
-           !painter::keep_beside(path, left->text).empty();
+           !painter::keep_beside(source.path, left->text, rights.st_mode).empty() ||
+           !painter::keep_beside(path, left->text, rights.st_mode).empty();
 }
 
 work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
