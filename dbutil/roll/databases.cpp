@@ -182,6 +182,7 @@ static void add_db(const std::string& directory) {
 }
 
 // Of the nearest directory that has any settings. They must be the log's owner's: a clerk may have made some.
+// Who has locked a copy gives it no log, or what he tries there would be logged.
 static bool lies_in_database_of_log(std::string_view path) {
     for (std::size_t end = path.rfind('/'); end != path.npos; end = path.rfind('/')) {
         path = path.substr(0, end);
@@ -191,8 +192,9 @@ static bool lies_in_database_of_log(std::string_view path) {
         if ((settings.st_uid != 0 && settings.st_uid != geteuid()) || chdir(directory.c_str()) != 0)
             return false;
         const std::string log = log_of_current_directory();
+        const bool is_copy = log.empty() && _db_real_lock == db_locked && !options.master;
         if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
-        return names_log_at_hand(log);
+        return is_copy || names_log_at_hand(log);
     }
     return false;
 }
