@@ -1,11 +1,15 @@
 // Deaths, failing writes and damaged files, one by one: after each the file is as it was before the call or
 // as it should be after it.
+#include <fcntl.h>
 #include <grp.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <fstream>
+#include <thread>
 
+#include "lib/descriptor.h"
 #include "lib/lock_wait.h"
 #include "tests/support/isam_testing.h"
 
@@ -501,6 +505,32 @@ TEST(damaged_files, lost_records_are_not_forgotten_silently) {
         close_file(*file, true);
         EXPECT_EQ(faults_of(path), "");
     }
+}
+
+// Their values may change while they are sorted.
+TEST(damaged_files, get_their_indexes_back_whatever_others_write_meanwhile) {
+    constexpr is_key_desc by_rest = {ISDUPS, 1, {{8, 292, CHARTYPE}}};
+    scratch_directory directory;
+    const std::string path = directory.file("busy");
+    build(path, 2000);
+    const int handle = isopen(path, ISINOUT + ISEXCLLOCK);
+    ASSERT_EQ(isaddindex(handle, &by_rest), 0) << iserrno;
+    isclose(handle);
+    isam_file* file = nullptr;
+    ASSERT_EQ(open_file(path, file_use::repair, true, file), 0);
+    std::atomic<bool> ends = false;
+    std::thread other([&] {
+        const file_descriptor data(path + ".dat", O_RDWR);
+        for (int turn = 0; !ends; turn++)
+            for (int record = 1; record < 2000; record += 7)
+                pwrite(data.get(), turn % 2 ? "a" : "z", 1, record * (record_length + 1) + 20);
+    });
+    for (int turn = 0; turn < 20; turn++) EXPECT_EQ(rebuild_indexes(*file), 0);
+    ends = true;
+    other.join();
+    EXPECT_EQ(rebuild_indexes(*file), 0);
+    close_file(*file, true);
+    EXPECT_EQ(faults_of(path), "");
 }
 
 TEST(build_and_erase, records_without_their_index_are_not_overwritten) {

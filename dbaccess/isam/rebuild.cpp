@@ -1,8 +1,11 @@
 // Making indexes from the records: all values are sorted, then the trees are written from left to right.
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <new>
+#include <span>
+#include <vector>
 
 #include "dbaccess/isam/check.h"
 #include "dbaccess/isam/files.h"
@@ -11,7 +14,7 @@
 namespace {
 
 struct sorted_record {
-    std::uint64_t head;  // the first bytes of its value
+    std::uint64_t piece;  // of its value
     std::uint32_t number;
 };
 
@@ -25,28 +28,50 @@ static bool exists(const isam_file& file, std::uint32_t number) {
     return record_of(file, number)[file.record_length] == record_exists;
 }
 
+namespace {
+
+// Eight bytes after the other decide. They are copied before they are compared: others may write the records
+// meanwhile, and a sort whose values change leaves its array.
+struct value_sort {
+    isam_file& file;
+    const index_key& key;
+    std::size_t comparisons = 0;
+
+    void sort(std::span<sorted_record> records, std::size_t from) {
+        take_pieces(records, from);
+        std::ranges::sort(records, [this](const sorted_record& x, const sorted_record& y) {
+            if (++comparisons % (1 << 20) == 0) control_go_on(file.control);
+            return x.piece != y.piece ? x.piece < y.piece : x.number < y.number;
+        });
+        if (from + piece_size >= static_cast<std::size_t>(key.length)) return;
+        for (std::size_t begin = 0, end; begin < records.size(); begin = end) {
+            for (end = begin + 1; end < records.size() && records[end].piece == records[begin].piece;) ++end;
+            if (end - begin > 1) sort(records.subspan(begin, end - begin), from + piece_size);
+        }
+    }
+
+  private:
+    static constexpr std::size_t piece_size = sizeof(sorted_record::piece);
+
+    void take_pieces(std::span<sorted_record> records, std::size_t from) {
+        std::array<std::uint8_t, sizeof(tree_entry) + piece_size> value{};
+        for (sorted_record& record : records) {
+            if (++comparisons % 65536 == 0) control_go_on(file.control);
+            key_value(key.desc, record_of(file, record.number), value.data());
+            record.piece = get_be64(value.data() + from);
+        }
+    }
+};
+
+}  // namespace
+
 static void sort_records(isam_file& file, const index_key* key, std::uint32_t slots,
                          std::vector<sorted_record>& records) {
-    tree_entry a = {}, b = {};
     for (std::uint32_t number = 1; number <= slots; number++) {
         if (number % 65536 == 0) control_go_on(file.control);
-        if (exists(file, number) != (key != nullptr)) continue;
-        if (key != nullptr) key_value(key->desc, record_of(file, number), a.data());
-        records.push_back({get_be64(a.data()), number});
+        if (exists(file, number) == (key != nullptr)) records.push_back({0, number});
     }
-    if (key == nullptr) return;
-    std::size_t length = static_cast<std::size_t>(key->length), comparisons = 0;
-    std::sort(records.begin(), records.end(), [&](const sorted_record& x, const sorted_record& y) {
-        if (++comparisons % (1 << 20) == 0) control_go_on(file.control);
-        if (x.head != y.head) return x.head < y.head;
-        int order = 0;
-        if (length > 8) {
-            key_value(key->desc, record_of(file, x.number), a.data());
-            key_value(key->desc, record_of(file, y.number), b.data());
-            order = std::memcmp(a.data(), b.data(), length);
-        }
-        return order != 0 ? order < 0 : x.number < y.number;
-    });
+    if (key != nullptr) value_sort{file, *key}.sort(records, 0);
 }
 
 namespace {
