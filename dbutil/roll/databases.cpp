@@ -173,8 +173,8 @@ static void add_db(const std::string& directory) {
     if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
         abort_run(text + "ABORTING!!");
     // Its changes since the backup are lost when the operator takes a new one and empties the log. So are
-    // those of a folder without settings within a database of this log.
-    const bool is_database = access((directory + '/' + zor_db_file).c_str(), F_OK) == 0 ||
+    // those of a folder without settings within a database of this log, or that has been moved.
+    const bool is_database = !is_there || access((directory + '/' + zor_db_file).c_str(), F_OK) == 0 ||
                              lies_in_database_of_log(directory + '/');
     if (options.mode == roll_mode::forward && !options.master && is_database) totals.unfinished = true;
     run_log("%sIGNORING!!\n\n", text.c_str());

@@ -92,6 +92,8 @@ TEST_F(roll_forward, does_not_end_in_order_when_it_passes_over_a_folder_of_the_d
     ASSERT_EQ(wait_for(start_program(write_line)), 0);
     set_locked(true);
     EXPECT_EQ(run("zorroll -F"), 1) << output;
+    fs::rename(data + "/sub", data + "x");
+    EXPECT_EQ(run("zorroll -F"), 1) << output;
     fs::create_directories("../copy/sub");
     EXPECT_EQ(run("cd ../copy; echo locked=x > .zor_db; zorroll -Fsd " + data + ' ' + log), 1) << output;
 }
