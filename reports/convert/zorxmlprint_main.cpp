@@ -16,6 +16,7 @@
 #include "display/process/child_process.h"
 #include "display/process/notifications.h"
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -167,6 +168,8 @@ static bool print_text(const std::string& path, const print_order& order) {
     const std::string head = head_of(order.report);
     const int length = figure_in(head, "<length>"), width = figure_in(head, "<width>");
     const int font = figure_in(head, "<def_font_num>") & attr_font;
+    const narrower_mask mask(
+        mode_of_copy(order.report, get_tmp_dir() + '/'));  // where the spooler's file lies
     for (int copy = 1;; ++copy) {
         std::ifstream text(path);
         if (!text) return false;

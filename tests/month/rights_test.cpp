@@ -447,13 +447,18 @@ TEST_F(rights, a_file_server_gives_nobody_fewer_groups_than_he_has) {
 
 TEST_F(rights, a_private_report_is_as_private_while_it_waits_for_the_spooler) {
     site().run("printf 'later, sysname=queue, lpr=true $1, leave\\n' >> ../lib/printers");
-    site().write_file("../programs/secret.spl", R"(
-        PROCEDURE main REPORT "Wages" NO-XML NO-MESSAGE PRINT "carl earns 4711" END-PROCEDURE)");
-    EXPECT_EQ(site().as("carl",
-                        R"(cd ../programs && zorcmp -ln secret > ~/out 2>&1 && mkdir -p ~/wages && cd ~/wages
-        zorspl -b 0 secret > ~/out && chmod 600 '#P'* && zorprint '#P'* later > ~/out 2>&1
-        stat -c %a $(grep -ls 4711 ${TMPDIR:-/tmp}/*) && rm -r ~/wages $(grep -ls 4711 ${TMPDIR:-/tmp}/*))"),
-              "600\n");
+    for (const std::string kind : {" NO-XML", ""}) {
+        SCOPED_TRACE(kind);
+        site().write_file("../programs/secret.spl", "PROCEDURE main REPORT 'Wages' NO-MESSAGE" + kind +
+                                                        " PRINT 'carl earns 4711' END-PROCEDURE");
+        EXPECT_EQ(
+            site().as(
+                "carl",
+                R"(umask 022; cd ../programs && zorcmp -ln secret > ~/out 2>&1 && mkdir -p ~/wages && cd ~/wages
+            zorspl -b 0 secret > ~/out && chmod 600 * && zorprint $(ls | grep -v xsl) later > ~/out 2>&1
+            stat -c %a $(grep -ls 4711 ${TMPDIR:-/tmp}/*) && rm -r ~/wages $(grep -ls 4711 ${TMPDIR:-/tmp}/*))"),
+            "600\n");
+    }
 }
 
 TEST_F(rights, whoever_made_a_colleagues_mail_folder_first_reads_no_mail_there) {

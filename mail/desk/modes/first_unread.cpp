@@ -32,7 +32,8 @@ static bool replace_note(const std::string& path, std::string_view text) {
 
 static bool write_message(const std::string& path, const mail_msg& message, std::string text) {
     free_mail_field(text, get_mail_field(text, "status", arpa_status));
-    if (write_named_output(path, message.separator + text)) return true;
+    constexpr mode_t for_user_alone = 0600;
+    if (write_named_output(path, message.separator + text, for_user_alone)) return true;
     debug_log("Unable to open the '%s' file\n", path.c_str());
     mail_message("Unable to write the '%s' file", path.c_str());
     return false;
