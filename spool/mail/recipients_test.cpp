@@ -45,8 +45,13 @@ TEST_F(recipients, a_list_tags_and_untags_its_members) {
     EXPECT_EQ(count_mail_help_marked(list), 0);
     write_file("diary/Lsales", "ann\ncarl\nnobody\nDr. No Such Man\nbob\nsales\nempty\nzoe@x.example\n");
     tag_mail_help(list, list[sales], true);
-    EXPECT_EQ(count_mail_help_marked(list), 5);  // with the two who stand nowhere else
+    EXPECT_EQ(count_mail_help_marked(list), 5);                         // with the two who stand nowhere else
     EXPECT_TRUE(list[1].tagged && !list[3].tagged && !list[4].tagged);  // a list is no member
     tag_mail_help(list, list[sales], false);
     EXPECT_EQ(count_mail_help_marked(list), 0);
+
+    write_file("diary/Lee/Lempty", "bob\n");  // his own one, whatever others call theirs
+    write_file("diary/Lempty", "ann\n");
+    tag_mail_help(list, list[4], true);
+    EXPECT_TRUE(list[1].tagged && !list[0].tagged);
 }
