@@ -62,6 +62,8 @@ TEST(customisation_text, faults_are_reported_and_the_rest_is_read) {
     EXPECT_EQ(file.entries[0].scale, 0);
     EXPECT_EQ(file.entries[0].run, "'a', 'b'");
     EXPECT_EQ(file.entries[0].flags, cust_allowed | cust_read_only);
+    for (const auto& [scale, taken] : {std::pair(49, 0), {50, 50}, {1000, 1000}, {1001, 0}})
+        EXPECT_EQ(accept_with("scale = " + std::to_string(scale)).entries[0].scale, taken);
 }
 
 TEST(customisation_text, window_entries_of_a_screen_are_one) {
