@@ -154,6 +154,14 @@ TEST_F(roll_forward, tells_when_its_run_log_found_no_room) {
     EXPECT_HOLDS(output, "Error 27 writing to zorroll.log: it is incomplete");
 }
 
+TEST_F(roll_forward, is_no_success_where_it_cannot_write_its_run_log) {
+    ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);
+    set_locked(true);
+    EXPECT_EQ(run("for n in '' 1 2 3 4 5 6 7 8 9; do mkdir -p zorroll.log$n/x; done; zorroll -F"), 1)
+        << output;
+    EXPECT_HOLDS(output, "Can't create zorroll.log");
+}
+
 TEST_F(roll_forward, refuses_a_wrong_command_line) {
     const std::pair<std::string, const char*> cases[] = {{"", "Usage:"},
                                                          {"-fb", "Usage:"},
