@@ -121,12 +121,18 @@ ZORWEEKDAYS=domingo,segunda-feira,terça-feira,quarta-feira,quinta-feira,sexta-f
 program towns << 'END'
 FIELD place-no PIC 99  FIELD place PIC X(6)  FIELD county PIC XX
 OBJECT places TYPE ISAM FILE "places" RECORD place-no place county END-RECORD  KEY IS place  KEY IS place-no UNIQUE
-PROCEDURE main  OPEN places CREATE  SET place-no = 1  SET place = concat("a", ascii-char(9), "b")  INSERT places  END-PROCEDURE
+FIELD share PIC 9.99 TYPE PACKED  OBJECT shares TYPE SEQUENTIAL FILE "shares" RECORD place-no share END-RECORD
+PROCEDURE main  OPEN places CREATE  SET place-no = 1  SET place = concat("a", ascii-char(9), "b")  INSERT places
+  OPEN shares CREATE  FOR place-no = 1 TO 3  SET share = place-no / 3 + 1 / 3  INSERT shares  END-FOR  END-PROCEDURE
 END
 zorspl -b towns < /dev/null
 zordict load firm towns.op6 > /dev/null
 gives 'select place place-no from places' $'a\tb|1/0'
 says 'insert into places select * from places' 'Key is :/ place-no: 1/255'
+
+# --- the greatest amount has the decimals that its field keeps
+gives 'select place-no from shares where share = (select max(share) from shares)' 3/0
+gives 'select place-no from shares where share > (select min(share) from shares)' 2/3/0
 
 # --- what is divided by zero is no number
 gives 'select nr 6 / (nr - 1) from many where nr in (1, 3)' '1|????????????/3|3.0000/0'

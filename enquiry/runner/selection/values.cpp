@@ -79,7 +79,7 @@ static bool is_shown(column_type type, double value) {
 
 bool calculate_column(query_field& column, std::uint8_t* row) {
     evaluate(column.expression);
-    if (column.desc & fd_float) stack[sp].number = calculated_amount(stack[sp].number, column.desc);
+    if (column.desc & fd_rounded) stack[sp].number = calculated_amount(stack[sp].number, column.desc);
     const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
     store(row + column.offset, column.desc, column.type);
     if (!is_numeric(column.desc)) return true;

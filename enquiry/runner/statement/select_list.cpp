@@ -45,6 +45,23 @@ static bool needs_float(code_link chain) {
     });
 }
 
+// The field when the chain pushes it, without a subscript, and does nothing else.
+static query_field* only_field_of(code_link chain) {
+    if (!is_only(chain, op_push_field) || get_code(chain, op_push_field_operands::subscript) != 0)
+        return nullptr;
+    return &field_numbered(get_code(chain, op_push_field_operands::field));
+}
+
+// A greatest or least value is some record's own, with the decimals that its field keeps beyond those shown.
+static const query_field* field_of_extreme(code_link chain) {
+    if (!is_only(chain, op_push_aggregate)) return nullptr;
+    const query_aggr& found = enquiry.aggregates[get_code(chain, op_aggregate_operands::aggregate) - 1];
+    const aggregate_function function = found.total.function;
+    const bool is_extreme =
+        function == aggregate_function::minimum || function == aggregate_function::maximum;
+    return is_extreme ? only_field_of(found.argument) : nullptr;
+}
+
 static void take_shape(query_field& column) {
     constexpr int longest_text = fd_packed - 1;  // that a descriptor can tell
     column.type = column.dtype = shape.type;
@@ -56,19 +73,15 @@ static void take_shape(query_field& column) {
         const bool is_amount = (shape.decs > 0 && !is_day_or_time) || needs_float(column.expression);
         column.desc = is_amount ? amount_desc(digits) : result_desc(fd_binary, digits, shape.decs);
         if (is_day_or_time) column.desc &= ~fd_signed;
+        const bool is_compared_with_fields = is_amount && column.head->parent;
+        if (const auto* const own = is_compared_with_fields ? field_of_extreme(column.expression) : nullptr)
+            column.desc = own->desc;
     } else {
         column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
         if (column.type != column_type::string) column.type = column.dtype = column_type::alpha;
         if (makes_text(column.expression)) column.dtype = column_type::none;
     }
     column.length = bytesize(column.desc);
-}
-
-// The field when the chain pushes it, without a subscript, and does nothing else.
-static query_field* only_field_of(code_link chain) {
-    if (!is_only(chain, op_push_field) || get_code(chain, op_push_field_operands::subscript) != 0)
-        return nullptr;
-    return &field_numbered(get_code(chain, op_push_field_operands::field));
 }
 
 // `first_name` is the expression's first word when that is read already.
