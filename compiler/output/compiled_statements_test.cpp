@@ -201,8 +201,10 @@ const setting settings[] = {
 };
 // clang-format on
 
+}  // namespace
+
 // All but the time, which stands in the head and in a text.
-std::uint32_t fingerprint(const table_view& table) {
+static std::uint32_t fingerprint(const table_view& table) {
     const std::uint32_t ident = table.header(op_header::h_ident);
     const std::uint32_t behind_it = ident + static_cast<std::uint32_t>(table.text(ident).size());
     std::uint32_t hash = 0x811C9DC5;
@@ -214,8 +216,6 @@ std::uint32_t fingerprint(const table_view& table) {
     take(table.data, 0, table.data_length);
     return hash;
 }
-
-}  // namespace
 
 TEST(compiled_statements, are_the_same_to_the_byte) {
     const scoped_value quiet(no_informational, true);
