@@ -222,6 +222,16 @@ TEST_F(old_screens, commands_are_paged_and_the_screen_comes_back) {
     user.expect("c\r", "3 abc");
 }
 
+TEST_F(old_screens, many_commands_stand_in_columns) {
+    std::string commands;
+    for (int number = 10; number < 30; ++number) commands += "job-" + std::to_string(number) + "|true|0\n";
+    site.write_file("commands", commands);
+    scene user(site, "field", {{"ZORCMND", "commands"}});
+    user.type(f3);
+    user.wait_for("Job-29");
+    EXPECT_EQ(user.text(user.find("Job-29").row, 0, 19), "│ Job-11  Job-29  │");
+}
+
 TEST_F(old_screens, the_screen_is_printed_to_a_report_of_four_digits) {
     scene user(site, "box");
     user.wait_for("Delete?");
