@@ -235,11 +235,14 @@ int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) 
     select->flags &= ~(sel_reverse | sel_inexact);
     if (!to_current || !can_return_to_record(*select)) return find_key(*select, user_filter);
 
-    // An object without a current record stands before the one that takes its place, as after a DELETE; but
-    // after an INSERT it stands on the new one.
+    // An object without a current record stands before the one that takes its place, as after a DELETE. After
+    // an INSERT it stands on the new one, which the fields may still hold.
     sel_object& first = first_object(*select);
     object_info& object = *first.info;
-    if (has_no_record(object) && !(object.o_flags & ob_was_insert)) {
+    const row_id inserted = object.o_flags & ob_was_insert ? object.rowid : row_id{};
+    if (!rowid_is_null(inserted) && fetch_record(*select, inserted))
+        return show_found_row(*select, user_filter);
+    if (has_no_record(object)) {
         object.selected = nullptr;
         const std::uint32_t onwards = first.backwards ? get_previous : get_next;
         if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(*select, user_filter);
