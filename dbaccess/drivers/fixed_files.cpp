@@ -88,15 +88,22 @@ static int set_lock(int file, short type, std::int64_t at, int length) {
     return fcntl(file, F_OFD_SETLK, &range);
 }
 
-// False when another process has it. What may only be read is read without a lock.
+// False when another process has it, or with EMFILE. What may only be read is read without a lock.
 static bool lock_record(const io_call& call, std::int64_t at) {
     const auto identity = file_identity(call.handle);
     const auto known = locked_files.find(identity);
     const int opened = known == locked_files.end() ? call.handle : known->second.opened.get();
     if (set_lock(opened, F_WRLCK, at, call.length) != 0) return errno == EBADF;
-    locked_file& file = locked_files[identity];
-    if (!file.opened) file.opened = file_descriptor(fcntl(opened, F_DUPFD_CLOEXEC, 0));
-    file.records[{at, call.length}].insert(call.handle);
+    if (known == locked_files.end()) {
+        file_descriptor kept(fcntl(opened, F_DUPFD_CLOEXEC, 0));
+        if (!kept) {  // too many are open: without it, no further lock would hold
+            set_lock(opened, F_UNLCK, at, call.length);
+            errno = EMFILE;
+            return false;
+        }
+        locked_files[identity].opened = std::move(kept);
+    }
+    locked_files[identity].records[{at, call.length}].insert(call.handle);
     return true;
 }
 
@@ -143,8 +150,9 @@ static int fixed_read(const io_call& call) {
     }
     const bool locked = (call.mode & mode_lock) != 0;
     if (locked && !lock_record(call, at)) {
+        const int error = errno == EMFILE ? EMFILE : ISERR_LOCKED;
         io_seek(call.handle, end, SEEK_SET);
-        return io_fail(ISERR_LOCKED);
+        return io_fail(error);
     }
     static std::string record;
     record.resize(call.length);
