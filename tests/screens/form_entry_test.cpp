@@ -60,6 +60,10 @@ static const struct {
      "SET town = str(100 - credit) CONFIRM END-CONFIRM",
      "e5\rs\r20\r" + up + "n\r" + yes + "6\rs\r\r" + up + "n\r" + yes + "7\rn\r" + yes + cancel,
      "  5 100       0\n  6 100       0\n  7 100       0\n 10 town10    5\n"},
+    {"what is counted once, also behind an IF that leaves out a default",
+     "ACCEPT code @ 2,10 IF code < 500 ACCEPT credit @ 3,10 DEFAULT 9 END-IF "
+     "IF SCREEN-MODE = entry SET town = concat('x', town) END-IF ACCEPT other @ 4,10 CONFIRM END-CONFIRM",
+     "e700\ra\r" + yes + cancel, " 10 town10    5\n700 x         0\n"},
     {"a default, whatever stands before its field, also where the user jumps over it",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 DEFAULT 'x' BEFORE-ACCEPT SET town = 'y' END-BEFORE-ACCEPT "
      "ACCEPT credit @ 4,10 DEFAULT 7 CONFIRM END-CONFIRM",

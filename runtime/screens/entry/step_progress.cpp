@@ -35,7 +35,7 @@ static void remove_field(const accept_desc& input) {
 void step_progress::begin_turn(const accept_desc& input) {
     field_value& value = value_of(input);
     value.input = input.operation;
-    value.had_turn = true;
+    value.had_turn = value.was_reached = true;
     if (const auto aside = std::exchange(value.aside, {}); aside && value.left == stored_value(input))
         store_input(input, *aside);
     if (value.left != stored_value(input)) value.source = by_program;
@@ -88,9 +88,9 @@ bool step_progress::take_back_values() {
         const accept_desc input = get_acc(value.input, false);
         if (input_storage(input) != storage || !take_back(input, value)) continue;
         remove_field(input);
-        // The statements that have passed it by run again.
-        if (const auto behind = went_on.upper_bound(value.input); behind != went_on.begin())
-            went_on.erase(std::prev(behind), went_on.end());
+        const auto behind = went_on.upper_bound(value.input);
+        if (!value.was_reached || behind == went_on.begin()) continue;
+        went_on.erase(std::prev(behind), went_on.end());  // the statements that have passed it by run again
         has_changed = true;
     }
     return has_changed;

@@ -23,7 +23,8 @@ struct step_progress {
         checked_value at_first;  // before its first turn
         checked_value left;      // after its last one
         value_source source = by_default;
-        bool had_turn = false;  // and nobody has gone back behind it since
+        bool had_turn = false;     // and nobody has gone back behind it since
+        bool was_reached = false;  // so that statements behind it have counted with its value
         std::optional<checked_value> aside = {};
     };
 
