@@ -33,6 +33,8 @@ using clock_type = std::chrono::steady_clock;
     std::vector<char*> arguments;
     for (auto& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
+    // Tests that were started in the background ignore these.
+    for (const int number : {SIGHUP, SIGINT, SIGQUIT}) std::signal(number, SIG_DFL);
     execvp(arguments[0], arguments.data());
     _exit(127);
 }
