@@ -532,9 +532,12 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
                   painted + "b.spl\n");
     }
     // A private file that she has given its name is no text for those who may read the source.
-    site().as("carl", "cp b.spl c.spl; chmod 660 c.spl; umask 077; echo 'carl earns 4711' > wages");
+    site().as(
+        "carl",
+        "cp b.spl c.spl; chmod 660 c.spl; zordict create his; umask 077; echo 'carl earns 4711' > wages");
     site().as("ann", "mv wages c.pnt");
-    terminal carl = site().at_terminal("carl", "zorpaint -I c");
+    const std::string paints = "sh -c 'ZORDICT=$PWD/his zorpaint ";
+    terminal carl = site().at_terminal("carl", paints + "-I c'");
     carl.wait_for("First");
     carl.type(" ZZ");
     carl.wait_for_end();
@@ -544,7 +547,7 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     // What is printed or made of a private source is as private.
     site().as("carl", R"(mkdir -m 700 ~/own; cd ~/own
         printf 'screen one\n display "earns 4711" @2,3\nend_screen\nscreen two\nend_screen\n' > own.spl; chmod 600 own.spl)");
-    terminal units = site().at_terminal("carl", "zorpaint -S ~/own/own");
+    terminal units = site().at_terminal("carl", paints + "-S ~/own/own'");
     units.wait_for("Unorder");
     units.type("s\r");
     units.wait_for("OK");
@@ -552,7 +555,7 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     units.wait_for_end();
     site().as("carl", "zorpp ~/own/own.spl made");
     const std::string made = "grep -ls 4711 made reports/*.xml | wc -l; ";
-    EXPECT_EQ(site().as("ann", made) + site().as("carl", made + "rm -r made ~/own"), "0\n2\n");
+    EXPECT_EQ(site().as("ann", made) + site().as("carl", made + "rm -r made his* ~/own"), "0\n2\n");
 }
 
 TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_three) {

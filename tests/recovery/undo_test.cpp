@@ -271,7 +271,7 @@ TEST_F(told_log, a_record_is_followed_where_its_number_is_taken_and_failures_are
 TEST_F(told_log, a_locked_database_is_restored_also_below_an_open_folder) {
     make_file("ifile", {});
     write_log("1FO" + folder.file("above") + " 1IN1:x1 1FC 1FO/\x1b/x 1FC 1FO 1IN1:a1");
-    EXPECT_EQ(run("zorroll -F"), 0);
+    EXPECT_EQ(run("zorroll -F"), 1) << "a missing folder may have been moved";
     EXPECT_HOLDS(output, folder.path.string() + "' not locked - IGNORING!!");
     EXPECT_HOLDS(file_text("zorroll.log"), "Folder '/?' is missing - IGNORING!!");
     EXPECT_EQ(found(), (records{{1, "a1"}}));
