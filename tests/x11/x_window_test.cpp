@@ -16,6 +16,7 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/keysym.h>
 
 namespace {
 
@@ -145,6 +146,12 @@ TEST_F(x_window, takes_a_customer_by_keys_pointer_and_menu_bar_and_widens) {
 
 TEST_F(x_window, types_shows_and_copies_letters_of_latin_1_where_the_data_is_utf8) {
     program.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    // Without a key, the letter would get one while it is typed, and the program may read it by its old one.
+    int first_key, last_key;
+    KeySym letter = XK_eacute;
+    XDisplayKeycodes(display, &first_key, &last_key);
+    XChangeKeyboardMapping(display, last_key, 1, &letter, 1);
+    XSync(display, False);
     terminal shell = start();
     await_form();
     act("type 'Zoé'");
