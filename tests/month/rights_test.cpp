@@ -549,7 +549,7 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
         printf 'screen one\n display "earns 4711" @2,3\nend_screen\nscreen two\nend_screen\n' > own.spl; chmod 600 own.spl)");
     terminal units = site().at_terminal("carl", paints + "-S ~/own/own'");
     units.wait_for("Unorder");
-    units.type("s\r");
+    units.type("s");
     units.wait_for("OK");
     units.hang_up();
     units.wait_for_end();
