@@ -7,12 +7,11 @@
 #include "printmgr/reports/access.h"
 #include "printmgr/reports/report_file.h"
 #include "printmgr/texts.h"
-#include "spool/xml/xml_text.h"
+#include "spool/xml/report_head.h"
 
 constexpr std::size_t longest_title = 99, longest_value = 49;
 constexpr int largest_page = 32767, most_pages = 999'999'999;
-// Somebody's data may be one line of any length, and the list reads the start of every file.
-constexpr std::int64_t longest_head = 65536;
+constexpr std::int64_t longest_head = xml_report_head::longest;
 
 static int take_number(std::string_view& text, int most) {
     return std::min(leading_number(take_digits(text)), most);
@@ -36,10 +35,6 @@ static report_state state_of(char mark, bool in_xml) {
         case 's': return report_state::being_spooled;
         default: return report_state::unprinted;
     }
-}
-
-static std::string element_text(std::string_view rest) {
-    return std::string(whole_characters(decode_references(rest.substr(0, rest.find('<'))), longest_value));
 }
 
 // Without its end. False at the end of the file, and at the form feed that begins the body.
@@ -80,30 +75,18 @@ void report_file::get_header() {
 }
 
 void report_file::get_xml_header() {
-    constexpr int head_lines = 20;
+    xml_report_head head;
     std::string line;
-    for (int count = 0; count < head_lines; ++count) {
-        const std::int64_t line_offset = position();
-        if (!read_head_line(line)) return;
-        for (std::size_t tag = line.find('<'); tag != std::string::npos; tag = line.find('<', tag + 1)) {
-            std::string_view rest = std::string_view(line).substr(tag);
-            if (take(rest, "<detail>") || take(rest, "<page_header>") || take(rest, "</report_info>")) return;
-            if (take(rest, "<report_info>")) {
-                facts.has_head = true;
-            } else if (take(rest, "<title>")) {
-                facts.full_title = element_text(rest);
-            } else if (take(rest, "<form_type>")) {
-                facts.form = element_text(rest);
-            } else if (take(rest, "<length>")) {
-                facts.length = take_number(rest, largest_page);
-            } else if (take(rest, "<width>")) {
-                facts.width = take_number(rest, largest_page);
-            } else if (take(rest, "<page_count>")) {
-                facts.pages = take_number(rest, most_pages);
-            } else if (facts.has_head && take(rest, "<printed>") && !rest.empty() && rest[0] != '<') {
-                facts.state = state_of(rest[0], true);
-                status_offsets.push_back(line_offset + std::ssize(line) - std::ssize(rest));
-            }
-        }
-    }
+    std::int64_t start;
+    do {
+        start = position();
+    } while (read_head_line(line) && head.take_line(line, start));
+    facts.has_head = head.is_report;
+    facts.full_title = head.title;
+    facts.form = head.form_type;
+    facts.length = head.length;
+    facts.width = head.width;
+    facts.pages = head.pages;
+    facts.state = state_of(head.printed, true);
+    status_offsets = head.printed_at;
 }
