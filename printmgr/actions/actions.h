@@ -48,7 +48,7 @@ void cancel_job(const print_setup& setup);
 
 void type_file(workplace& place, bool wide);
 enum class viewing { failed, done, to_be_discarded };
-viewing type_xml_file(const std::string& name);
+viewing type_xml_file(report_file& report);
 
 // --- file_actions.cpp ---
 

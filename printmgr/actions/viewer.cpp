@@ -237,7 +237,7 @@ void type_file(workplace& place, bool wide) {
     if (!report) return;
     const scoped_value only_this_one(place.list.tag_mode, false);
     if (report->facts.is_xml) {
-        const viewing result = type_xml_file(report->facts.name);
+        const viewing result = type_xml_file(*report);
         if (result != viewing::failed) rem_marked(place.list, result != viewing::to_be_discarded);
     } else if (const window_owner still_shown =
                    show_text_report(*report, place.setup.from, place.from == origin::report_list, wide)) {

@@ -49,13 +49,13 @@ static viewing show_document(xml_view& view, const std::string& stylesheet) {
     return keeps ? viewing::done : viewing::to_be_discarded;
 }
 
-viewing type_xml_file(const std::string& name) {
+viewing type_xml_file(report_file& report) {
     if (!zorclient_mode) {
         mess(txt::client_required);
         return viewing::failed;
     }
     work_files files;
-    const std::string path = files.local_report(name);
+    const std::string path = files.local_report(report);
     if (path.empty()) return viewing::failed;
     xml_view view;
     view.document = file_descriptor(open_rightly_named(path, O_RDONLY));

@@ -117,25 +117,29 @@ static bool has_converted(const arg_vector& command) {
     return done;
 }
 
-static std::optional<std::string> run_converters(const std::string& name, converted_form format) {
-    if (format == converted_form::as_stored) return stored_contents(name);
+// Whoever gets the text was judged by the report that is open here: its name may be another one's by now.
+static std::optional<std::string> run_converters(report_file& report, converted_form format) {
+    if (format == converted_form::as_stored) return report.contents();
     work_files files;
-    const std::string report = files.local_report(name);
-    const std::string html = report.empty() ? "" : files.path_for(sibling_name(name, ".tmphtm"));
-    if (html.empty() || !has_converted({talvenbin + "xsltpage", "-Q", "-IN", report, "-OUT", html}))
-        return std::nullopt;
+    const std::string &name = report.facts.name, path = files.local_report(report);
+    const std::string html = path.empty() ? "" : files.path_for(sibling_name(name, ".tmphtm"));
+    const file_descriptor opened = report.for_children();
+    arg_vector command = {talvenbin + "xsltpage", "-Q", "-IN", path, "-OUT", html};
+    if (opened) command.insert(command.end(), {"-OPEN", std::to_string(opened.get())});
+    if (html.empty() || !has_converted(command)) return std::nullopt;
     if (format == converted_form::html) return file_contents(html);
     const std::string text = files.path_for(sibling_name(name, ".tmptxt"));
     if (!has_converted({talvenbin + "pagetext", "-t", html, text})) return std::nullopt;
     return file_contents(text);
 }
 
-static bool send2stream_xml(const std::string& name, converted_form format, page_breaks breaks,
+static bool send2stream_xml(report_file& report, converted_form format, page_breaks breaks,
                             std::string& output) {
-    const std::optional<std::string> converted = run_converters(name, format);
+    const std::optional<std::string> converted = run_converters(report, format);
     if (!converted) {
         const int error = errno;
-        mess_str(phrase(txt::cannot_send, in_quotes(name)) + (error != 0 ? ' ' + errno_note(error) : ""));
+        mess_str(phrase(txt::cannot_send, in_quotes(report.facts.name)) +
+                 (error != 0 ? ' ' + errno_note(error) : ""));
         return false;
     }
     for (const char byte : *converted) {
@@ -148,7 +152,7 @@ static bool send2stream_xml(const std::string& name, converted_form format, page
 }
 
 bool convert_report(report_file& report, converted_form format, page_breaks breaks, std::string& output) {
-    if (report.facts.is_xml) return send2stream_xml(report.facts.name, format, breaks, output);
+    if (report.facts.is_xml) return send2stream_xml(report, format, breaks, output);
     if (!has_a_body(report.facts)) return false;
     const std::size_t size_before = output.size();
     report.goto_page(1);

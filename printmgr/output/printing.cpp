@@ -90,7 +90,7 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
     const page_range range{std::max(leading_number(setup.from), 0), to == to_the_end ? 0 : to};
     if (!report.facts.is_xml) return has_a_body(report.facts) && qprint(report, setup, range, copies, claim);
     work_files files;
-    const std::string path = files.local_report(report.facts.name);
+    const std::string path = files.local_report(report);
     claim.hand_over();
     return !path.empty() && print_xml(path, setup.printer, setup.form, range.from, range.to, copies) == 0;
 }

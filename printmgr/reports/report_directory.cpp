@@ -196,6 +196,10 @@ mode_t stored_file::mode_of_copy(const std::string& copy) const {
     return io_binary(question) < 0 ? 0600 : mode_of_remote_copy(answer.status);
 }
 
+file_descriptor stored_file::for_children() const {
+    return file_descriptor(directory_is_remote() ? -1 : dup(handle));
+}
+
 bool stored_file_exists(const std::string& name) {
     return io_binary({.op = io_op::exists, .path = name}) >= 0;
 }

@@ -12,6 +12,8 @@
 #include <utility>
 #include <vector>
 
+#include "lib/descriptor.h"
+
 extern std::string dir_path;  // of the directory in use, without its host
 
 // Those that the environment names; the first is the usual one.
@@ -53,6 +55,7 @@ class stored_file {
     bool write_at(std::int64_t offset, std::string bytes);
     std::optional<file_status> status() const;
     mode_t mode_of_copy(const std::string& copy) const;  // what that may allow others at most
+    file_descriptor for_children() const;  // open in programs that this one starts, too; none on a server
 
   private:
     int handle = -1;

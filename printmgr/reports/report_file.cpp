@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "dbaccess/isam/control.h"
 #include "lib/text.h"
@@ -73,6 +74,13 @@ void report_file::move_to(std::int64_t offset) {
     block_offset = offset;
     at = 0;
     if (!file.seek(offset)) read_error = errno ? errno : EIO;
+}
+
+std::optional<std::string> report_file::contents() {
+    std::string whole;
+    for (move_to(0); peek() >= 0; at = block.size()) whole.append(block, at);
+    errno = read_error;
+    return read_error == 0 ? std::optional(std::move(whole)) : std::nullopt;
 }
 
 // Only the decoder knows whether a byte ends the line or belongs to the code before it.

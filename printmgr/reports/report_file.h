@@ -50,6 +50,8 @@ class report_file {
     int read_error = 0;  // what has ended the lines early
 
     mode_t mode_of_copy(const std::string& copy) const { return file.mode_of_copy(copy); }
+    file_descriptor for_children() const { return file.for_children(); }
+    std::optional<std::string> contents();  // `goto_page` must follow before more is read
     bool get_next_line(report_line& line);
     bool goto_page(int wanted);  // false when there are fewer, and `pages_seen` is their number then
     int pages_seen() const { return static_cast<int>(page_starts.size()); }

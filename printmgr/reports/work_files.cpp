@@ -28,9 +28,9 @@ std::string work_files::path_for(const std::string& name) {
     return {};
 }
 
-static bool copy_here(const std::string& name, const std::string& path) {
+static bool copy_here(const std::string& name, const std::optional<std::string>& content,
+                      const std::string& path) {
     if (path.empty()) return false;
-    const std::optional<std::string> content = stored_contents(name);
     if (!content) {
         mess(txt::cannot_open_file, in_quotes(name));
         return false;
@@ -44,19 +44,21 @@ static bool copy_here(const std::string& name, const std::string& path) {
 
 // In the private folder that can't be told any more: a colleague's report would show the texts of a private
 // stylesheet.
-static bool is_closed_to_readers_of(const std::string& stylesheet, const std::string& report) {
-    const mode_t shown = stored_file(report, stored_file::for_reading).mode_of_copy("");
-    return (shown & ~stored_file(stylesheet, stored_file::for_reading).mode_of_copy("")) != 0;
+static bool is_closed_to_readers_of(const std::string& stylesheet, const report_file& report) {
+    return (report.mode_of_copy("") & ~stored_file(stylesheet, stored_file::for_reading).mode_of_copy("")) !=
+           0;
 }
 
-std::string work_files::local_report(const std::string& name) {
+std::string work_files::local_report(report_file& report) {
+    const std::string& name = report.facts.name;
     if (!directory_is_remote()) return dir_path + '/' + name;
     const std::string path = path_for(name), stylesheet = sibling_name(name, ".xsl");
-    if (stored_file_exists(stylesheet) && is_closed_to_readers_of(stylesheet, name)) {
+    if (stored_file_exists(stylesheet) && is_closed_to_readers_of(stylesheet, report)) {
         mess(txt::cannot_open_file, in_quotes(stylesheet));
         return "";
     }
-    const bool copied = copy_here(name, path) &&
-                        (!stored_file_exists(stylesheet) || copy_here(stylesheet, path_for(stylesheet)));
+    const bool copied = copy_here(name, report.contents(), path) &&
+                        (!stored_file_exists(stylesheet) ||
+                         copy_here(stylesheet, stored_contents(stylesheet), path_for(stylesheet)));
     return copied ? path : "";
 }

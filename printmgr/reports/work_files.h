@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 
+#include "printmgr/reports/report_file.h"
+
 class work_files {
   public:
     work_files() = default;
@@ -14,7 +16,7 @@ class work_files {
     std::string path_for(const std::string& name);  // empty after a message
     // Where other programs find an XML report: one on a server is copied here, with its stylesheet. Empty
     // after a message.
-    std::string local_report(const std::string& name);
+    std::string local_report(report_file& report);
 
     static void remove_all();  // also when a signal ends the program
 };

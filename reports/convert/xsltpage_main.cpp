@@ -1,10 +1,12 @@
-// xsltpage -Q -IN report.xml [-XSL stylesheet] -OUT page.html
+// xsltpage -Q -IN report.xml [-XSL stylesheet] -OUT page.html [-OPEN descriptor]
 // xsltpage -Q -XSL stylesheet -OUT harmless.xsl
 //
 // Makes an XML report into an HTML page of pure ASCII, by xsltproc. Without -XSL the document names its
 // stylesheet. Reports and stylesheets come from sites and other users, so they may neither reach the network,
 // nor write files, nor take texts from files that the user of this program can read, nor put into his page
 // what runs there (shared_page.xsl). After a failure an earlier page stays.
+//
+// A program that has the report open hands that on: others could give its name to another one meanwhile.
 //
 // Without a report it gives the stylesheet as it may be used on another machine.
 #include <fcntl.h>
@@ -37,6 +39,7 @@
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
+#include "lib/text.h"
 #include "reports/convert/html_characters.h"
 #include "reports/convert/reading_limits.h"
 #include "reports/convert/xml_prolog.h"
@@ -47,7 +50,7 @@
 namespace {
 
 struct options {
-    std::string report, stylesheet, page;
+    std::string report, stylesheet, page, opened;
     // Held from when they are judged: others may exchange what has their names.
     int held = -1, held_stylesheet = -1;
 };
@@ -58,10 +61,11 @@ static bool read_options(int argc, char** argv, options& given) {
     for (int at = 1; at < argc; ++at) {
         const std::string_view name = argv[at];
         if (name == "-Q") continue;  // quiet, which it always is but for errors
-        std::string* value = name == "-IN"    ? &given.report
-                             : name == "-XSL" ? &given.stylesheet
-                             : name == "-OUT" ? &given.page
-                                              : nullptr;
+        std::string* value = name == "-IN"     ? &given.report
+                             : name == "-XSL"  ? &given.stylesheet
+                             : name == "-OUT"  ? &given.page
+                             : name == "-OPEN" ? &given.opened
+                                               : nullptr;
         if (!value || ++at == argc) return false;
         *value = argv[at];
     }
@@ -276,7 +280,8 @@ static int transform(options given, named_output& page) {
     const auto finish = [&] { return page.finish() ? 0 : complain("write", given.page); };
     const bool is_named_by_report = given.stylesheet.empty();
     if (!given.report.empty()) {
-        const std::optional<xml_prolog> report = prolog_of(given.report, given.report);
+        const std::optional<xml_prolog> report =
+            prolog_of(given.held < 0 ? given.report : system_name(given.held), given.report);
         if (!report) return 1;
         if (is_named_by_report) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
     }
@@ -320,7 +325,8 @@ int main(int argc, char** argv) {
             stderr);
         return 1;
     }
-    const file_descriptor report = hold(given.report);
+    const file_descriptor report =
+        given.opened.empty() ? hold(given.report) : file_descriptor(leading_number(given.opened));
     given.held = report.get();
     const narrower_mask mask(
         mode_of_copy(given.report.empty() ? given.stylesheet : system_name(given.held), given.page));

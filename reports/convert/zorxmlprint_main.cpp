@@ -17,6 +17,7 @@
 #include "display/process/notifications.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -26,6 +27,7 @@
 #include "lib/text.h"
 #include "reports/convert/text_page.h"
 #include "spool/printing/printing.h"
+#include "spool/xml/report_head.h"
 #include "spool/xml_pages.h"
 
 namespace {
@@ -33,6 +35,7 @@ namespace {
 struct print_order {
     std::string report, printer;
     int copies = 1, first_page = 0, last_page = 0;
+    int opened = -1;  // others may give the report's name to another one meanwhile
 };
 
 }  // namespace
@@ -70,29 +73,29 @@ struct work_files {
 }  // namespace
 
 // A report of only the pages asked for.
-static bool write_page_extract(const print_order& order, const std::string& path) {
-    const file_descriptor report(open_rightly_named(order.report, O_RDONLY));
-    const std::optional<xml_pages> pages = scan_xml_pages(report.get());
-    if (!pages || !pages->report_begin) return false;
+static file_descriptor write_page_extract(const print_order& order, const std::string& path) {
+    const std::optional<xml_pages> pages = scan_xml_pages(order.opened);
+    if (!pages || !pages->report_begin) return {};
     const int first = std::max(order.first_page, 1);
     const int last = order.last_page ? std::min(order.last_page, pages->count()) : pages->count();
-    if (first > last) return false;
+    if (first > last) return {};
 
-    file_descriptor extract(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
+    file_descriptor extract(path, O_RDWR | O_CREAT | O_EXCL, 0600);
     const auto copy = [&](std::int64_t from, std::int64_t to) {
-        return read_blocks(report.get(), from, to - from,
+        return read_blocks(order.opened, from, to - from,
                            [&](std::string_view block) { return write_all(extract.get(), block); });
     };
     const file_range chosen = pages->range(first, last);
     const bool to_the_end = last == pages->count();
-    return extract && copy(0, first > 1 ? *pages->report_begin : chosen.begin) &&
-           copy(chosen.begin, to_the_end ? pages->file_length : chosen.end) &&
-           (to_the_end || write_all(extract.get(), "</report>")) && extract.close();
+    const bool written = extract && copy(0, first > 1 ? *pages->report_begin : chosen.begin) &&
+                         copy(chosen.begin, to_the_end ? pages->file_length : chosen.end) &&
+                         (to_the_end || write_all(extract.get(), "</report>"));
+    return written ? std::move(extract) : file_descriptor();
 }
 
 // Tells whoever looks into the failure whether the report was finished at all.
-static void show_print_status(const std::string& report) {
-    std::istringstream lines(file_contents(report).value_or(""));
+static void show_print_status(int report) {
+    std::istringstream lines(file_contents(system_name(report)).value_or(""));
     for (std::string line; std::getline(lines, line);) {
         if (!strcasestr(line.c_str(), "<printed>")) continue;
         std::printf("Print status: %s%s\n", terminal_text(line).c_str(), lines.eof() ? "" : "\n");
@@ -100,13 +103,15 @@ static void show_print_status(const std::string& report) {
     }
 }
 
-static bool make_html(const std::string& report, const std::string& pages, const std::string& stylesheet,
-                      const std::string& html) {
-    const int status =
-        do_converter({talvenbin + "xsltpage", "-Q", "-IN", pages, "-XSL", stylesheet, "-OUT", html});
+static bool make_html(const print_order& order, const std::string& name, int pages, const std::string& html) {
+    std::string base = order.report;
+    remove_ext(base);
+    const file_descriptor for_child(dup(pages));
+    const int status = do_converter({talvenbin + "xsltpage", "-Q", "-IN", name, "-XSL", base + ".xsl", "-OUT",
+                                     html, "-OPEN", std::to_string(for_child.get())});
     if (status == 0) return true;
     std::printf("xsltpage exit(%d)\n", shell_status(status));
-    show_print_status(report);
+    show_print_status(order.opened);
     do_childw({talvenbin + "printfault"});
     return false;
 }
@@ -150,35 +155,33 @@ class marked_text_printer {
 
 }  // namespace
 
-// What the report says of itself. None of it reaches the HTML.
-static std::string head_of(const std::string& report) {
-    constexpr std::int64_t enough = 1024;  // for all before the folder
-    std::string head;
-    const file_descriptor file(open_rightly_named(report, O_RDONLY));
-    read_blocks(file.get(), 0, enough, [&head](std::string_view block) { return !(head += block).empty(); });
+// None of it reaches the HTML.
+static xml_report_head head_of(int report) {
+    std::string start;
+    read_blocks(report, 0, xml_report_head::longest, [&start](std::string_view block) {
+        start += block;
+        return true;
+    });
+    xml_report_head head;
+    std::istringstream lines(std::move(start));
+    for (std::string line; std::getline(lines, line) && head.take_line(line, 0);) {
+    }
     return head;
 }
 
-static int figure_in(std::string_view head, std::string_view tag) {
-    const std::size_t at = head.find(tag);
-    return at == head.npos ? 0 : std::max(leading_number(head.substr(at + tag.size())), 0);
-}
-
 static bool print_text(const std::string& path, const print_order& order) {
-    const std::string head = head_of(order.report);
-    const int length = figure_in(head, "<length>"), width = figure_in(head, "<width>");
-    const int font = figure_in(head, "<def_font_num>") & attr_font;
+    const xml_report_head head = head_of(order.opened);
     const narrower_mask mask(
-        mode_of_copy(order.report, get_tmp_dir() + '/'));  // where the spooler's file lies
+        mode_of_copy(system_name(order.opened), get_tmp_dir() + '/'));  // where the spooler's file lies
     for (int copy = 1;; ++copy) {
         std::ifstream text(path);
         if (!text) return false;
-        if (print_set(order.printer, length, width) != 0) {
+        if (print_set(order.printer, head.length, head.width) != 0) {
             std::puts("Error: print_set");
             return false;
         }
-        if (font != 0)
-            print_fmt(std::string{code_font, static_cast<char>(code_font_base + font), code_attributes,
+        if (head.font != 0)
+            print_fmt(std::string{code_font, static_cast<char>(code_font_base + head.font), code_attributes,
                                   static_cast<char>(coded_attributes(0))});
         marked_text_printer printer;
         for (std::string line; std::getline(text, line);) printer.print_line(line, !text.eof());
@@ -193,13 +196,16 @@ static bool print_text(const std::string& path, const print_order& order) {
     }
 }
 
-static bool print_report(const print_order& order) {
-    std::string base = order.report;
-    remove_ext(base);
+static bool print_report(print_order& order) {
+    const file_descriptor report(open_rightly_named(order.report, O_RDONLY));
+    order.opened = report.get();
     work_files work;
+    if (!work.make_names(order.report)) return false;
     const bool some_pages = order.first_page || order.last_page;
-    return work.make_names(order.report) && (!some_pages || write_page_extract(order, work.extract)) &&
-           make_html(order.report, some_pages ? work.extract : order.report, base + ".xsl", work.html) &&
+    const file_descriptor extract = some_pages ? write_page_extract(order, work.extract) : file_descriptor();
+    if (some_pages && !extract) return false;
+    return make_html(order, some_pages ? work.extract : order.report,
+                     some_pages ? extract.get() : report.get(), work.html) &&
            do_converter({talvenbin + "pagetext", work.html, work.text}) == 0 && print_text(work.text, order);
 }
 

@@ -431,6 +431,26 @@ END
     site().run("rm -r reports/*");
 }
 
+// Ann exchanges the names for as long as the converter works: what it makes goes where her own may go.
+TEST_F(rights, a_private_report_becomes_no_open_text_by_the_name_of_another) {
+    site().run(R"sh(printf 'leaving, sysname=queue, lpr=true $1, leave\n' >> ../lib/printers
+        mv ../bin/xsltpage ../bin/kept; cat > ../bin/xsltpage << 'END'
+#!/bin/sh
+exchange() (cd $TALVEN/data/reports; mv prices.xml t; mv wages.xml prices.xml; mv t wages.xml)
+exchange; $TALVEN/bin/kept "$@"; status=$?; exchange; exit $status
+END
+        chmod 755 ../bin/xsltpage)sh");
+    site().as("carl", R"sh(cd reports; cat > prices.xsl << END
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"><xsl:template match="/">
+<html><body><pre><xsl:value-of select="."/></pre></body></html></xsl:template></xsl:stylesheet>
+END
+        page() { echo "<?xml-stylesheet type='text/xsl' href='prices.xsl'?><report>$1</report>"; }
+        page Prices > prices.xml; (umask 077; page 'carl earns 4711' > wages.xml)
+        umask 022; { zorprint -t -q prices.xml $PWD/text; zorxmlprint $PWD/prices.xml leaving; } > ~/out 2>&1; true)sh");
+    EXPECT_EQ(site().as("ann", "grep -ls 4711 reports/* ${TMPDIR:-/tmp}/*; true"), "");
+    site().run("mv ../bin/kept ../bin/xsltpage; rm -r reports/*");
+}
+
 // One that shuts her out may be the last of many.
 TEST_F(rights, a_file_server_gives_nobody_fewer_groups_than_he_has) {
     site().run(
@@ -446,7 +466,7 @@ TEST_F(rights, a_file_server_gives_nobody_fewer_groups_than_he_has) {
 }
 
 TEST_F(rights, a_private_report_is_as_private_while_it_waits_for_the_spooler) {
-    site().run("printf 'later, sysname=queue, lpr=true $1, leave\\n' >> ../lib/printers");
+    site().run("printf 'later, sysname=queue, lpr=true $1, leave\n' >> ../lib/printers");
     for (const std::string kind : {" NO-XML", ""}) {
         SCOPED_TRACE(kind);
         site().write_file("../programs/secret.spl", "PROCEDURE main REPORT 'Wages' NO-MESSAGE" + kind +
