@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -255,22 +256,43 @@ utab_entry get_utab_entry(const utab_record& record) {
             .directory = std::string(text_of(record, utab_directory, utab_directory_bytes))};
 }
 
+namespace {
+
+// Anybody can fill the table, and its readers hold locks: so the list of users isn't asked for each record.
+class session_owners {
+  public:
+    std::string owner_of(const utab_entry& session);
+
+  private:
+    std::string full_name_of(const utab_entry& session);
+
+    std::map<std::int32_t, std::string> of_processes;
+    std::map<std::string, std::string> full_names;
+};
+
+}  // namespace
+
 // The table holds only the start of a long name.
-static std::string full_name_of(const utab_entry& session) {
-    return std::ssize(session.user) < utab_user_bytes ? session.user : get_full_name(session.user);
+std::string session_owners::full_name_of(const utab_entry& session) {
+    constexpr std::size_t most_names = 1000;
+    if (std::ssize(session.user) < utab_user_bytes || full_names.size() == most_names) return session.user;
+    const auto [place, is_new] = full_names.try_emplace(session.user);
+    if (is_new) place->second = get_full_name(session.user);
+    return place->second;
 }
 
 // The user whose process it is, whatever the table says. Only the super-user's programs work for others, and
 // of a process that is hidden there is nothing better.
-static std::string owner_of(const utab_entry& session) {
+std::string session_owners::owner_of(const utab_entry& session) {
+    if (const auto known = of_processes.find(session.pid); known != of_processes.end()) return known->second;
     struct stat process {};
     if (session.pid <= 0 || stat(("/proc/" + std::to_string(session.pid)).c_str(), &process) != 0 ||
         process.st_uid == 0)
         return full_name_of(session);
     const passwd* const named = getpwnam(session.user.c_str());
-    if (named && named->pw_uid == process.st_uid) return session.user;
-    const passwd* const owner = getpwuid(process.st_uid);
-    return owner ? owner->pw_name : full_name_of(session);
+    const bool is_his = named && named->pw_uid == process.st_uid;
+    const passwd* const owner = is_his ? nullptr : getpwuid(process.st_uid);
+    return of_processes[session.pid] = owner ? owner->pw_name : full_name_of(session);
 }
 
 std::optional<std::vector<utab_entry>> read_session_table() {
@@ -278,11 +300,12 @@ std::optional<std::vector<utab_entry>> read_session_table() {
     const file_descriptor table(locked_table::path(), O_RDONLY);
     if (!table) return std::nullopt;
     std::vector<utab_entry> entries;
+    session_owners owners;
     off_t at = 0;
     for (utab_record record; read(table.get(), record.data(), utab_bytes) == utab_bytes; at += utab_bytes) {
         if (ends_table(record, at)) break;
         entries.push_back(get_utab_entry(record));
-        entries.back().user = owner_of(entries.back());
+        entries.back().user = owners.owner_of(entries.back());
     }
     return entries;
 }

@@ -160,6 +160,20 @@ TEST_F(sessions, a_forged_name_hides_nobody) {
     waitpid(process, nullptr, 0);
 }
 
+// Whoever waits for a lock reads the table to name its holder, with all locks that he has himself.
+TEST_F(sessions, many_false_records_keep_nobody_waiting) {
+    std::string all;
+    for (int number = 0; number < 65'000; ++number) {
+        std::string one = record(static_cast<std::uint32_t>(getpid()), "/dev/tty7");
+        const std::string name = (number % 2 ? "twenty-letters-" : "u") + std::to_string(10'000 + number);
+        all += one.replace(utab_user, name.size(), name);
+    }
+    write_file("lib/zorutab", all);
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(read_session_table().value().size(), 65'000U);
+    EXPECT_LT(std::clock() - start, 6 * CLOCKS_PER_SEC);
+}
+
 // Runs many sessions at the same time.
 static void start_and_end(int count, std::string (*terminal)(int)) {
     for (int i = 0; i < count; ++i) {
