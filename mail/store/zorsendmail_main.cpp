@@ -74,10 +74,7 @@ namespace {
 // Gives each person one copy, by however many names he is meant.
 class mailing {
   public:
-    explicit mailing(std::string_view message) : text(message) {
-        get_email_lists(books, list_scope::own, false);
-        get_email_lists(books, list_scope::everybody, false);
-    }
+    explicit mailing(std::string_view message) : text(message) {}
 
     // Anybody can make a public list or entry, so none stands in for a user or a login.
     bool send_to(const std::string& name, bool may_be_list = true) {
@@ -88,11 +85,15 @@ class mailing {
         }
         if (std::vector<std::string> members; may_be_list && read_list(name, members))
             return send_to_all(name, members);
-        const auto entry = std::ranges::find(books, name, &mail_help_entry::name);
-        const std::string address = entry == books.end() ? name : get_email_name(*entry);
+        if (!books) {  // anybody can make the public one long: a user's mail doesn't wait for it
+            get_email_lists(books.emplace(), list_scope::own, false);
+            get_email_lists(*books, list_scope::everybody, false);
+        }
+        const auto entry = std::ranges::find(*books, name, &mail_help_entry::name);
+        const std::string address = entry == books->end() ? name : get_email_name(*entry);
         if (const address_parts to = parts_of_address(address); !to.host.empty())
             return deliver(to.name, to.host);
-        if (entry != books.end() && !entry->host.empty()) return deliver(name, entry->host);
+        if (entry != books->end() && !entry->host.empty()) return deliver(name, entry->host);
         mail_message("User '%s' is not found", name.c_str());
         return false;
     }
@@ -117,7 +118,7 @@ class mailing {
     }
 
     std::string_view text;
-    mail_help_list books;
+    std::optional<mail_help_list> books;
     std::set<std::string> served;
 };
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <sstream>
 #include <utility>
 
@@ -105,16 +106,19 @@ bool is_user_or_login(const std::string& name) {
 static auto impostors(list_scope scope) {
     mail_help_list users;
     if (scope == list_scope::everybody) get_zor_users(users, false);
-    return [scope, users](const std::string& name) {
+    std::set<std::string> names;
+    for (const mail_help_entry& user : users) {
+        names.insert(lower_case(user.name));
+        if (user.comment.find(' ') != std::string::npos)
+            names.insert(lower_case(user.comment));  // a full name
+    }
+    return [scope, names](const std::string& name) {
+        if (scope != list_scope::everybody) return false;
         const std::string wanted = lower_case(name);
-        const auto is_named_so = [&](const mail_help_entry& user) {
-            const bool has_full_name = user.comment.find(' ') != std::string::npos;  // else a mere comment
-            return lower_case(user.name) == wanted || (has_full_name && lower_case(user.comment) == wanted);
-        };
+        if (names.contains(wanted)) return true;
         const passwd* const account = getpwnam(wanted.c_str());  // lists may be called like the system's own
         const bool is_person = account && (account->pw_uid == 0 || account->pw_uid >= first_person);
-        return scope == list_scope::everybody &&
-               (is_person || getpwnam(name.c_str()) || std::ranges::any_of(users, is_named_so));
+        return is_person || (wanted == name ? account : getpwnam(name.c_str())) != nullptr;
     };
 }
 
@@ -126,6 +130,9 @@ void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors)
     const std::string path = mail_list_directory(scope) + address_book_file;
     std::vector<address_book_entry> book;
     if (!read_address_book(path, book)) return report(report_errors, common_text::cannot_read, path);
+    // Anybody can make the public one as long as he likes, and each name is looked for among the accounts.
+    constexpr std::size_t most_public = 40'000;
+    if (scope == list_scope::everybody && book.size() > most_public) book.resize(most_public);
     const auto is_impostor = impostors(scope);
     for (const address_book_entry& entry : book)
         if (entry.offered && !is_impostor(entry.name))
