@@ -556,18 +556,19 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
         "carl",
         "cp b.spl c.spl; chmod 660 c.spl; zordict create his; umask 077; echo 'carl earns 4711' > wages");
     site().as("ann", "mv wages c.pnt");
-    const std::string paints = "sh -c 'ZORDICT=$PWD/his zorpaint ";
-    terminal carl = site().at_terminal("carl", paints + "-I c'");
+    terminal carl = site().at_terminal("carl", "sh -c 'ZORDICT=$PWD/his zorpaint -I c'");
     carl.wait_for("First");
     carl.type(" ZZ");
     carl.wait_for_end();
-    EXPECT_EQ(site().as("ann", "grep -s 4711 c.*; true") + site().as("carl", "cat c.spl.kept; rm c.*"),
-              "carl earns 4711\n");
+    EXPECT_EQ(
+        site().as("ann", "grep -s 4711 c.*; true") + site().as("carl", "cat c.spl.kept; rm -r c.* his*"),
+        "carl earns 4711\n");
+}
 
-    // What is printed or made of a private source is as private.
-    site().as("carl", R"(mkdir -m 700 ~/own; cd ~/own
+TEST_F(rights, what_is_printed_or_made_of_a_private_source_is_as_private) {
+    site().as("carl", R"(zordict create his; mkdir -m 700 ~/own; cd ~/own
         printf 'screen one\n display "earns 4711" @2,3\nend_screen\nscreen two\nend_screen\n' > own.spl; chmod 600 own.spl)");
-    terminal units = site().at_terminal("carl", paints + "-S ~/own/own'");
+    terminal units = site().at_terminal("carl", "sh -c 'ZORDICT=$PWD/his zorpaint -S ~/own/own'");
     units.wait_for("Unorder");
     units.type("s");
     units.wait_for("OK");
@@ -1434,6 +1435,15 @@ TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
                          " | 0x4D000000, 0o1666)'; zornotify " + process + " USR1; zornotify " + process +
                          " USR2; touch rung");
     EXPECT_EQ(carl.wait_for_end(), 0) << carl.screen();
+}
+
+TEST_F(rights, a_long_address_book_keeps_no_mail_waiting) {
+    site().as("bob", "yes 'a:b@c.de:Y' | head -c 16000000 > ../diary/.internet");
+    EXPECT_EQ(site().as("carl", "ulimit -t 20; echo Hello | zorsendmail ann 2>&1; echo status $?"),
+              "status 0\n");
+    EXPECT_HOLDS(site().as("carl", "ulimit -t 60; echo Hello | zorsendmail 'No One' 2>&1; true"),
+                 "is not found");
+    site().run("rm ../diary/.internet; : > /var/mail/ann");
 }
 
 TEST_F(rights, nobody_keeps_a_file_from_its_writers_that_he_may_only_read) {
