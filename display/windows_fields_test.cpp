@@ -61,6 +61,19 @@ TEST_F(windows, beyond_the_screen_make_it_wide_until_the_last_is_gone) {
     DISP_WCOLS = 80;
 }
 
+TEST_F(windows, beside_the_standard_one_have_the_screen_drawn_again) {
+    activate_window(nullptr);
+    di_window* inside = define_window(std_win, 0, 3, 10, 3, 3);
+    di_window* beside = define_window(main_win, 0, 3, 10, 8, 3);
+    const std::pair<di_window*, int> cases[] = {{inside, 0}, {std_win, 0}, {_msg_win, 0}, {std_win, 0},
+                                                {beside, 1}, {std_win, 1}, {beside, 2},   {inside, 2}};
+    for (const auto& [window, drawn] : cases) {
+        activate_window(window);
+        EXPECT_EQ(redraws, drawn);
+        EXPECT_EQ(_top_win, window);
+    }
+}
+
 TEST_F(windows, get_a_tag_from_the_program_path) {
     di_window* window = define_window(nullptr, 0, 5, 5, 0, 0);
     di_window_tag(window, "/usr/app/stock/entry.op6", "main");

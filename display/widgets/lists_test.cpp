@@ -1,7 +1,15 @@
+#include <random>
+
 #include "display/widgets/dialogs.h"
 #include "tests/support/test_screen.h"
 
 namespace {
+
+// A way through a list, and the element where it leads.
+struct list_move {
+    std::function<int()> go;
+    int result;
+};
 
 // Lists of the texts "e0", "e1"... in a window that starts on screen row 2.
 class lists : public test_screen {
@@ -29,6 +37,17 @@ class lists : public test_screen {
         }
         return result;
     }
+    // The same for what rows should show: the elements from one on, and a mark behind the current one.
+    std::string page_from(int first, int count, int all, int current = -1) const {
+        std::string result;
+        for (int i = first; i < first + count; i++) {
+            result += i == first ? "" : " ";
+            result += i >= 0 && i < all ? elements[i] + (i == current ? "<" : "") : "-";
+        }
+        return result;
+    }
+    std::mt19937 random{3};
+    int below(int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); }
 };
 
 class single_list : public lists {
@@ -107,6 +126,32 @@ TEST_F(single_list, follows_insertions_removals_and_clicks) {
     EXPECT_EQ(rev_mouse(), -1);
 }
 
+TEST_F(single_list, shows_its_elements_after_every_way_through_them) {
+    define_field(di_review_area, window, 0, 0, 5, 10, 5, 5);
+    for (int count : {1, 4, 5, 6, 13}) {
+        start(count);
+        rev_disp_scr(below(count), below(3) - 1);
+        for (int step = 0; step < 80; step++) {
+            const int at = rev_subscript(), last = rev_elements() - 1;
+            x_mouse_row = 2 + 5 + below(5);
+            const int clicked = std::clamp(at + x_mouse_row - 2 - rev_row(), 0, last);
+            const list_move moves[] = {
+                {rev_next_line, std::min(at + 1, last)},
+                {rev_prev_line, std::max(at - 1, 0)},
+                {[] { return rev_next_scr(true); }, std::min(at + 1, last)},
+                {[] { return rev_next_scr(false); }, std::min(at + 5, last)},
+                {[] { return rev_prev_scr(true); }, std::max(at - 1, 0)},
+                {[] { return rev_prev_scr(false); }, std::max(at - 5, 0)},
+                {rev_mouse, clicked},
+            };
+            const int move = below(7);
+            ASSERT_EQ(moves[move].go(), moves[move].result) << move << " from " << at << " of " << count;
+            ASSERT_EQ(rows(5, 9, 5), page_from(rev_subscript() - (rev_row() - 5), 5, count)) << move;
+            for (int row = 5; row <= 9; row++) ASSERT_EQ(lines[row + 2][4], row == rev_row() ? '*' : ' ');
+        }
+    }
+}
+
 namespace {
 
 class column_list : public lists {
@@ -176,6 +221,33 @@ TEST_F(column_list, follows_insertions_and_removals) {
     elements.pop_back();
     EXPECT_EQ(mc_rev_remove(), 3);
     EXPECT_EQ(page(), "e0 e1 e2 | e3< - -");
+}
+
+TEST_F(column_list, shows_its_elements_after_every_way_through_them) {
+    for (int count : {1, 3, 4, 6, 7, 14}) {
+        start(count);
+        mc_rev_disp_scr(0, false);
+        for (int step = 0; step < 80; step++) {
+            const int at = mc_rev_subscript(), last = count - 1, page_start = at / 6 * 6;
+            x_mouse_row = 2 + 2 + below(3);
+            x_mouse_col = 1 + below(20);
+            const int clicked = page_start + (x_mouse_col - 1) / 10 * 3 + x_mouse_row - 4;
+            const list_move moves[] = {
+                {mc_rev_next_line, std::min(at + 1, last)},
+                {mc_rev_prev_line, std::max(at - 1, 0)},
+                {mc_rev_right_line, at + 3 > last ? at : std::min(at + 3, page_start + 6)},
+                {mc_rev_left_line, at < 3                ? at
+                                   : at - 3 < page_start ? page_start - 1
+                                                         : at - 3},
+                {mc_rev_mouse, clicked > last ? -1 : clicked},
+            };
+            const int move = below(5);
+            ASSERT_EQ(moves[move].go(), moves[move].result) << move << " from " << at << " of " << count;
+            const int now = mc_rev_subscript(), first = now / 6 * 6;
+            ASSERT_EQ(page(), page_from(first, 3, count, now) + " | " + page_from(first + 3, 3, count, now))
+                << move;
+        }
+    }
 }
 
 namespace {
@@ -288,4 +360,39 @@ TEST_F(pane_lists, follow_removals_insertions_and_clicks) {
     events.clear();
     EXPECT_EQ(o2m_rev_mouse(), 1);
     EXPECT_EQ(events, "many");
+}
+
+TEST_F(pane_lists, show_their_elements_after_every_way_through_them) {
+    for (int count : {1, 3, 4, 5, 17}) {
+        start(count, below(count));
+        const auto load_details = [&] {
+            many.elements = one.current % 6;
+            many.current = 0;
+            many.row = many.top_row;
+        };
+        one.select = [&](o2m_rev_pane&, int after) {
+            if (after) load_details();
+        };
+        load_details();
+        o2m_rev_refresh_scr();
+        for (int step = 0; step < 100; step++) {
+            o2m_rev_pane& pane = *review.focused;
+            const int at = pane.current, last = pane.elements - 1;
+            const bool in_details = &pane == &many;
+            const list_move moves[] = {
+                {[] { return o2m_rev_next_line(o2m_focused); }, std::min(at + 1, last)},
+                {[] { return o2m_rev_prev_line(o2m_focused); }, std::max(at - 1, 0)},
+                {[] { return o2m_rev_next_scr(o2m_focused, 0); },
+                 at == last ? -1 : std::min(at + std::min(pane.rows, last + 1), last)},
+                {o2m_rev_right_line, many.elements ? many.current : -1},
+                {o2m_rev_left_line, one.current},
+            };
+            const int move = below(5);
+            ASSERT_EQ(moves[move].go(), moves[move].result) << move << " from " << at << " of " << last + 1;
+            ASSERT_EQ(review.focused == &many, move == 3 ? many.elements > 0 : move != 4 && in_details);
+            ASSERT_EQ(masters(), page_from(one.current - (one.row - 1), 4, count, one.current)) << move;
+            ASSERT_EQ(details(), page_from(many.current - (many.row - 1), 3, many.elements, many.current))
+                << move;
+        }
+    }
 }

@@ -11,6 +11,14 @@ static di_window* open_window() {
     return window;
 }
 
+// What the user sees as the current entries: there must be one.
+static std::string highlighted(const di_window* window) {
+    std::string labels;
+    for (const auto& field : window->fields)
+        if (field->flags & di_fld_highlighted) labels += field->text;
+    return labels;
+}
+
 TEST_F(menus, choose_by_arrows_letters_and_enter) {
     struct {
         std::vector<int> keys;
@@ -42,6 +50,7 @@ TEST_F(menus, choose_by_arrows_letters_and_enter) {
         EXPECT_EQ(di_get_mode(window, table, 0, true, 0), c.expected);
         EXPECT_EQ(line(7).find("ecret"), std::string::npos);
         EXPECT_EQ(current_menu_opt, c.highlighted);
+        EXPECT_EQ(highlighted(window), table[c.highlighted].label);
         destroy_window(window);
     }
 }
@@ -50,23 +59,28 @@ TEST_F(menus, options_move_in_two_dimensions) {
     struct {
         std::vector<int> keys;
         int expected;
+        const char* highlighted;
     } const cases[] = {
-        {{di_key_down, di_key_enter}, 2},
-        {{di_key_down, di_key_down, di_key_finish}, 0},
-        {{di_key_up, di_key_enter}, 2},
-        {{di_key_right, di_key_right, di_key_enter}, 2},
-        {{di_key_left, di_key_enter}, 3},
-        {{di_key_lookup, di_key_previous}, di_key_previous},
-        {{'d'}, 3},
+        {{di_key_down, di_key_enter}, 2, "&C"},
+        {{di_key_down, di_key_down, di_key_finish}, 0, "&A"},
+        {{di_key_up, di_key_enter}, 2, "&C"},
+        {{di_key_right, di_key_right, di_key_enter}, 2, "&C"},
+        {{di_key_left, di_key_enter}, 3, "&D"},
+        {{' ', di_key_enter}, 1, "&R&&b"},
+        {{di_key_right, di_key_backspace, di_key_lookup, di_key_finish}, 0, "&A"},
+        {{di_key_lookup, di_key_previous}, di_key_previous, "&A"},
+        {{'d'}, 3, "&D"},
+        {{'r'}, 1, "&R&&b"},  // the && is part of the label
     };
     for (const auto& c : cases) {
         di_window* window = open_window();
         menu_button table[] = {{.row = 1, .col = 0, .label = "a"},
-                               {.row = 1, .col = 9, .label = "b"},
+                               {.row = 1, .col = 9, .label = "r&&b"},
                                {.row = 2, .col = 0, .label = "c"},
                                {.row = 3, .col = 9, .label = "d"}};
         script.assign(c.keys.begin(), c.keys.end());
         EXPECT_EQ(di_get_option(window, table, 0, true, 0), c.expected);
+        EXPECT_EQ(highlighted(window), c.highlighted);
         destroy_window(window);
     }
 }
