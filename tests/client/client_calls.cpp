@@ -66,6 +66,53 @@ static void draw() {
     info_str("Wait");
 }
 
+// What forms do with the texts, inputs and lists that are there already. A key ends it.
+static void change() {
+    di_window* const window = define_window(main_win, 0, 14, 44, 2, 4);
+    activate_window(window, "Stock");
+    disp_text_ex(window, di_fld_bold, 0, 2, "Shelf", 9, 50, 3, 4);
+    di_field* const total =
+        define_field(di_text_field, window, 0, di_fld_aligned | di_fld_right | di_fld_underline, 1, 6, 0, 40);
+    activate_field(total, "  12.5");
+    di_field_help(total, "Pieces");
+    for (int row = 1; row < 5; row++) disp_textf(window, 0, row, 2, "part %d", row);
+    disp_scroll(window, 1, 4, 1);
+    disp_scroll(window, 2, 4, 0);
+    disp_box_ex(window, "Order", 0, 5, 0, 4, 36);
+
+    di_field* const amount = define_field(di_input_field, window, 7, di_fld_reverse, 1, 6, 6, 2);
+    activate_field(amount, "100", 1);
+    disp_text(window, di_fld_permanent, 6, 12, "each");
+    disp_text(window, 0, 6, 20, "by hand");
+    disp_clear_area_ex(window, 6, 1, 1, 30, di_clear_texts, 5, 0);  // keeps the first two, without a text
+    activate_field(amount, "7");
+    update_field_attr(amount, di_fld_bold);
+    update_field_attr(amount, di_fld_underline);
+    update_field(amount, 0, 0, 6, 4, {});
+    disp_text(window, 0, 7, 2, "gone");
+    disp_text(window, 0, 7, 9, "stays");
+    disp_clear_area(window, 7, 1, 1, 8, di_clear_all);
+
+    di_field* const list = define_field(di_review_area, window, 9, 0, 3, 20, 10, 1);
+    clear_rev_marks();
+    for (int column : {1, 9, 14}) set_rev_mark(column, 4);
+    store_rev_marks(list);
+    activate_field(list, {});
+    for (int row = 10; row < 13; row++) disp_textf(window, di_fld_dim, row, 3, "row %d", row);
+    for (int row : {12, 11}) disp_rev_curr(window, list, row);
+    disp_rev_scroll(window, list, 10, 12, 1);
+    disp_rev_clear(window, list, 11, 11);
+    disp_set_scroll_bar(window, list, 40);
+
+    update_window(window, 0, 0, 3, 4, "Stock of parts");
+    di_cursor cursor{.window = window};
+    di_cursor_create(cursor);
+    di_cursor_pos(window, 3, 5);
+    di_cursor_destroy(cursor);
+    disp_text(window, 0, 13, 0, "End");
+    di_input_char(window);
+}
+
 static std::string grid_view() {
     std::string view;
     for (std::size_t i = 0; i < di_sort_ids.size() && di_sort_ids[i]; i++)
@@ -128,6 +175,7 @@ static void send_many_pictures() {
 int main(int, char** arguments) {
     const std::map<std::string, std::function<void()>> calls = {
         {"draw", draw},
+        {"change", change},
         {"button", [] { read_keys(false); }},
         {"field", [] { read_keys(true); }},
         {"services", use_services},

@@ -6,6 +6,7 @@
 #include <csignal>
 #include <utility>
 
+#include "tests/support/screen_picture.h"
 #include "tests/support/scripted_client.h"
 
 using texts = std::vector<std::string>;
@@ -65,6 +66,81 @@ TEST(client_protocol, windows_and_fields_go_out_in_order_and_no_text_twice) {
 TEST(client_protocol, a_client_that_takes_base64_gets_control_characters) {
     scripted_client user({client_calls_path, "draw"});
     EXPECT_EQ(conversation(user).at(2), "uf1I11P:YQ1iG2M=");
+}
+
+TEST(client_protocol, what_is_there_is_changed_moved_and_cleared) {
+    scripted_client user({client_calls_path, "change"}, {.version = "6.5V"});
+    user.request();
+    EXPECT_EQ(user.raw_since(1), (texts{"cw11I4X2Y44W14H0P;Stock",
+                                        "cf1I2X0Y9W128F50S3C4B11P;Shelf",
+                                        "cf2I35X0Y6W131136F11P;12.5",
+                                        "hf2I11P;Pieces",
+                                        "cf3I2X1Y6W0F11P;part 1",
+                                        "cf4I2X2Y6W0F11P;part 2",
+                                        "cf5I2X3Y6W0F11P;part 3",
+                                        "cf6I2X4Y6W0F11P;part 4",
+                                        "df3I11P",
+                                        "rs1F4T11P",
+                                        "rs2F4T1S11P",
+                                        "cf7I0X5Y36W4H0F4T11P;Order",
+                                        "cf8I2X6Y6W32F1T11P;100",
+                                        "af8I11P",
+                                        "cf9I12X6Y4W8192F11P;each",
+                                        "cf10I20X6Y7W0F11P;by hand",
+                                        "df10I11P",
+                                        "xw11I1X6Y30W1H5C16384B",
+                                        "uf8I11P;7",
+                                        "uf8I11P128F",
+                                        "uf8I11P128F1T",
+                                        "uf8I11P4X6Y",
+                                        "cf11I2X7Y4W0F11P;gone",
+                                        "cf12I9X7Y5W0F11P;stays",
+                                        "df11I11P",
+                                        "xw11I1F1X7Y8W1H16384C16384B",
+                                        "cf13I1X10Y20W3H0F5T11P",
+                                        "rm9X13I11P",
+                                        "rm14X",
+                                        "rm",
+                                        "cf14I3X10Y6W16F11P;row 10",
+                                        "cf15I3X11Y6W16F11P;row 11",
+                                        "cf16I3X12Y6W16F11P;row 12",
+                                        "rc12Y13I11P",
+                                        "rc11Y13I11P",
+                                        "df14I11P",
+                                        "rs10F12T11P13I",
+                                        "rt13I50H",
+                                        "df16I11P",
+                                        "xw11I1X11Y20W1H16384C16384B",
+                                        "rt13I40H",
+                                        "uw11I4X3Y;Stock of parts",
+                                        "cc11P",
+                                        "mc11P3Y5X",
+                                        "dc11P",
+                                        "cf17I0X13Y3W0F11P;End",
+                                        "ic11P"}));
+}
+
+TEST(client_protocol, a_terminal_shows_the_same_changes) {
+    terminal user({client_calls_path, "change"});
+    user.wait_for("End");
+    EXPECT_EQ(picture(user, {0, 3}, 17, 77),
+              "┌────────────────────────────────────────────┐\n"
+              "│                   {u}Stock{}                    │\n"
+              "│  {b}Shelf    {}                        {u}  12.5{}   │\n"
+              "│  part 2                                    │\n"
+              "│                                            │\n"
+              "│  part 3                                    │\n"
+              "│  part 4                                    │\n"
+              "│┌──────────────────────────────────┐        │\n"
+              "││   7                              │        │\n"
+              "││        stays                     │        │\n"
+              "│└──────────────────────────────────┘        │\n"
+              "│                                            │\n"
+              "│   row 11                                   │\n"
+              "│◆                                           │\n"
+              "│                                            │\n"
+              "│End{^}                                         │\n"
+              "└────────────────────────────────────────────┘\n");
 }
 
 TEST(client_protocol, keys_and_replies_end_a_wait_for_a_button) {

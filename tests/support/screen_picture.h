@@ -1,0 +1,33 @@
+// A part of a terminal's screen as one text, for tests that compare a whole window. Attributes stand in
+// braces where they begin, with the letters b(old), u(nderlined), r(everse) and k (blinking); {} ends them,
+// and {^} is the cursor.
+//
+//     EXPECT_EQ(picture(user, {3, 10}, 2, 20), "Name {u}Ann  {}\n"
+//                                              "     {r}{^}OK{}\n");
+#pragma once
+
+#include "tests/support/terminal_harness.h"
+
+inline std::string picture(const terminal& user, terminal::position from, int rows, int cols) {
+    const terminal::position cursor = user.cursor();
+    std::string all;
+    for (int row = from.row; row < from.row + rows; row++) {
+        std::string line, attributes;
+        std::size_t end = 0;  // what follows are blanks
+        for (int col = from.col; col < from.col + cols; col++) {
+            const terminal_cell cell = user.at(row, col);
+            std::string here;
+            if (cell.bold) here += 'b';
+            if (cell.underline) here += 'u';
+            if (cell.reverse) here += 'r';
+            if (cell.blink) here += 'k';
+            if (here != attributes) line += '{' + here + '}', end = line.size();
+            attributes = here;
+            if (cursor == terminal::position{row, col}) line += "{^}", end = line.size();
+            line += cell.character;
+            if (cell.character != " " || !here.empty()) end = line.size();
+        }
+        all += line.substr(0, end) + '\n';
+    }
+    return all;
+}
