@@ -104,7 +104,7 @@ static void change() {
     disp_rev_clear(window, list, 11, 11);
     disp_set_scroll_bar(window, list, 40);
 
-    update_window(window, 0, 0, 3, 4, "Stock of parts");
+    update_window(window, 0, 0, 3, 0, "Stock of parts");
     di_cursor cursor{.window = window};
     di_cursor_create(cursor);
     di_cursor_pos(window, 3, 5);

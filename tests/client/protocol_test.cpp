@@ -112,7 +112,7 @@ TEST(client_protocol, what_is_there_is_changed_moved_and_cleared) {
                                         "df16I11P",
                                         "xw11I1X11Y20W1H16384C16384B",
                                         "rt13I40H",
-                                        "uw11I4X3Y;Stock of parts",
+                                        "uw11I0X3Y;Stock of parts",
                                         "cc11P",
                                         "mc11P3Y5X",
                                         "dc11P",
@@ -122,25 +122,24 @@ TEST(client_protocol, what_is_there_is_changed_moved_and_cleared) {
 
 TEST(client_protocol, a_terminal_shows_the_same_changes) {
     terminal user({client_calls_path, "change"});
-    user.wait_for("End");
-    EXPECT_EQ(picture(user, {0, 3}, 17, 77),
-              "┌────────────────────────────────────────────┐\n"
-              "│                   {u}Stock{}                    │\n"
-              "│  {b}Shelf    {}                        {u}  12.5{}   │\n"
-              "│  part 2                                    │\n"
-              "│                                            │\n"
-              "│  part 3                                    │\n"
-              "│  part 4                                    │\n"
-              "│┌──────────────────────────────────┐        │\n"
-              "││   7                              │        │\n"
-              "││        stays                     │        │\n"
-              "│└──────────────────────────────────┘        │\n"
-              "│                                            │\n"
-              "│   row 11                                   │\n"
-              "│◆                                           │\n"
-              "│                                            │\n"
-              "│End{^}                                         │\n"
-              "└────────────────────────────────────────────┘\n");
+    wait_for_picture(user, {0, 3},
+                     "┌────────────────────────────────────────────┐\n"
+                     "│                   {u}Stock{}                    │\n"
+                     "│  {b}Shelf    {}                        {u}  12.5{}   │\n"
+                     "│  part 2                                    │\n"
+                     "│                                            │\n"
+                     "│  part 3                                    │\n"
+                     "│  part 4                                    │\n"
+                     "│┌──────────────────────────────────┐        │\n"
+                     "││   7                              │        │\n"
+                     "││        stays                     │        │\n"
+                     "│└──────────────────────────────────┘        │\n"
+                     "│                                            │\n"
+                     "│   row 11                                   │\n"
+                     "│◆                                           │\n"
+                     "│                                            │\n"
+                     "│End{^}                                         │\n"
+                     "└────────────────────────────────────────────┘\n");
 }
 
 TEST(client_protocol, keys_and_replies_end_a_wait_for_a_button) {

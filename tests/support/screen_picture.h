@@ -2,19 +2,22 @@
 // braces where they begin, with the letters b(old), u(nderlined), r(everse) and k (blinking); {} ends them,
 // and {^} is the cursor.
 //
-//     EXPECT_EQ(picture(user, {3, 10}, 2, 20), "Name {u}Ann  {}\n"
-//                                              "     {r}{^}OK{}\n");
+//     wait_for_picture(user, {3, 10}, "Name {u}Ann  {}\n"
+//                                     "     {r}{^}OK{}\n");
 #pragma once
+
+#include <algorithm>
 
 #include "tests/support/terminal_harness.h"
 
-inline std::string picture(const terminal& user, terminal::position from, int rows, int cols) {
+inline std::string picture(const terminal& user, terminal::position from, int rows) {
+    constexpr int columns = 80;
     const terminal::position cursor = user.cursor();
     std::string all;
     for (int row = from.row; row < from.row + rows; row++) {
         std::string line, attributes;
         std::size_t end = 0;  // what follows are blanks
-        for (int col = from.col; col < from.col + cols; col++) {
+        for (int col = from.col; col < columns; col++) {
             const terminal_cell cell = user.at(row, col);
             std::string here;
             if (cell.bold) here += 'b';
@@ -30,4 +33,9 @@ inline std::string picture(const terminal& user, terminal::position from, int ro
         all += line.substr(0, end) + '\n';
     }
     return all;
+}
+
+inline void wait_for_picture(terminal& user, terminal::position from, const std::string& wanted) {
+    const int rows = static_cast<int>(std::ranges::count(wanted, '\n'));
+    user.wait_until([&] { return picture(user, from, rows) == wanted; }, "this picture:\n" + wanted);
 }
