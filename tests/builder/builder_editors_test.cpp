@@ -1,6 +1,7 @@
 // The builder's main screen, and the editors that its menus open: what the user does there ends up in the
 // file.
 #include "tests/builder/builder_fixture.h"
+#include "tests/support/screen_picture.h"
 
 using namespace keys;
 
@@ -177,6 +178,64 @@ TEST_F(editors, the_report_and_extra_menus_set_the_options) {
           {"\rorders\ry\r" + cancel + cancel, main_menu}},
          "select\ndistinct\n\tcust-no\n\torder-no\nfrom\n\tcustomers\n\touter orders\n"},
     });
+}
+
+TEST_F(editors, what_is_chosen_shows_in_every_window) {
+    terminal user = open(
+        "select item-no price stock worth = price * stock from items order by price descending\n"
+        "format is lst total on worth subtotal on worth with breaks on item-no display pic worth zz9\n");
+    press_and_compare(
+        user, {
+                  {"",
+                   {0, 0},
+                   "\n"
+                   "Type: SELECT  Format: LST                                          Enquiry: test\n"
+                   "\n"
+                   "┌─────────┬─────────────┐\n"
+                   "│ items   │ calculation │\n"
+                   "├─────────┼─────────────┤\n"
+                   "│ {r}item-no{} │ worth       │\n"
+                   "│ price   │             │\n"
+                   "│ stock   │             │\n"},
+                  {"s" + right + down,
+                   {3, 3},
+                   "│              OBJECTS                              {u}FIELDS    {}          │\n"
+                   "│                                                                       │\n"
+                   "│◆ {b}items                    {}          * item-no                         │\n"
+                   "│  calculation                      ◆ {r}  item-name                    {}   │\n"
+                   "│                                     * price                           │\n"
+                   "│                                     * stock                           │\n"},
+                  {cancel + "o" + right + up + left + down + down,
+                   {3, 3},
+                   "│                             {r}FIELD ORDER{}                                 │\n"
+                   "│                                                                         │\n"
+                   "│          Selected Fields                        Order by                │\n"
+                   "│ ┌────────────────────────────────┐ ┌────────────────────────────────┐   │\n"
+                   "│ │ item-no                        │ │<New Field>                     │   │\n"
+                   "│ │*price                          │ │price                          D│   │\n"
+                   "│ │{r} stock                          {}│ │                                │   │\n"
+                   "│ │ worth                          │ │                                │   │\n"},
+                  {cancel + right + "m",
+                   {3, 0},
+                   "┌─────────┬─────────────┐\n"
+                   "────────────────────────────────────────────────────────────────────────────────\n"
+                   "\n"
+                   "                                 {r}FIELD MODIFY{}\n"
+                   "\n"
+                   "  Field : worth\n"
+                   "\n"
+                   "  Suppress     : N\n"
+                   "  Unique       : N\n"
+                   "  Title        :\n"
+                   "  Picture      : zz9\n"
+                   "  Display Type :\n"
+                   "  Total        : Y\n"
+                   "\n"
+                   "                                 {r}Accept{} Correct{^}\n"
+                   "────────────────────────────────────────────────────────────────────────────────\n"
+                   "\n"
+                   "  Subtotal     : Y With break on: item-no\n"},
+              });
 }
 
 TEST_F(editors, the_menus_stand_in_whole_frames) {

@@ -2,8 +2,8 @@
 // braces where they begin, with the letters b(old), u(nderlined), r(everse) and k (blinking); {} ends them,
 // and {^} is the cursor.
 //
-//     wait_for_picture(user, {3, 10}, "Name {u}Ann  {}\n"
-//                                     "     {r}{^}OK{}\n");
+//     press_and_compare(user, {{"\r", {3, 10}, "Name {u}Ann  {}\n"
+//                                              "     {r}{^}OK{}\n"}});
 #pragma once
 
 #include <algorithm>
@@ -38,4 +38,17 @@ inline std::string picture(const terminal& user, terminal::position from, int ro
 inline void wait_for_picture(terminal& user, terminal::position from, const std::string& wanted) {
     const int rows = static_cast<int>(std::ranges::count(wanted, '\n'));
     user.wait_until([&] { return picture(user, from, rows) == wanted; }, "this picture:\n" + wanted);
+}
+
+struct picture_step {
+    std::string keys;
+    terminal::position from;
+    std::string shown;  // after the keys
+};
+
+inline void press_and_compare(terminal& user, const std::vector<picture_step>& steps) {
+    for (const picture_step& step : steps) {
+        user.type(step.keys);
+        wait_for_picture(user, step.from, step.shown);
+    }
 }

@@ -116,100 +116,93 @@ struct session : testing::Test {
 
 TEST_F(session, shows_its_windows_whole) {
     const std::string down = "\x1bOB", right = "\x1bOC";
-    const struct {
-        std::string keys;
-        terminal::position from;
-        std::string shown;
-    } steps[] = {
-        {"",
-         {22, 0},
-         "  {r}Form{} Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit{^}\n"},
-        {"f",
-         {3, 19},
-         "┌────────────────────────────────────────┐\n"
-         "│                {u}Customer{}                │\n"
-         "│                                        │\n"
-         "│  Name    {u}{^}               {}               │\n"
-         "│  City    Ber                           │\n"
-         "│                                        │\n"
-         "│                                        │\n"
-         "│                                        │\n"
-         "│                                        │\n"
-         "└────────────────────────────────────────┘\n"},
-        {"Ann\rRom\r",
-         {3, 19},
-         "┌────────────────────────────────────────┐\n"
-         "│                {u}Customer{}                │\n"
-         "│                                        │\n"
-         "│  Name    Ann                           │\n"
-         "│  City    Rom                           │\n"
-         "│                                        │\n"
-         "│                                        │\n"
-         "│         {r}Accept    {} Correct   {^}          │\n"
-         "│                                        │\n"
-         "└────────────────────────────────────────┘\n"},
-        {"\r", {23, 0}, "form 0 [Ann] [Rom]\n"},
-        {"l" + down + right,
-         {2, 19},
-         "┌────────────────────────────────────────┐\n"
-         "│                 {u}Files{}                  │\n"
-         "│                                        │\n"
-         "│ item 0    item 4    item 8             │\n"
-         "│ item 1    {r}item 5   {} item 9             │\n"
-         "│ item 2    item 6    item 10            │\n"
-         "│ item 3    item 7    item 11            │\n"
-         "│                                        │\n"
-         "│Done    {^}                                │\n"
-         "└────────────────────────────────────────┘\n"},
-        {"d", {23, 0}, "file 5\n"},
-        {"m" + down + down + right + down,
-         {2, 19},
-         "┌────────────────────────────────────────┐\n"
-         "│                  {u}Mail{}                  │\n"
-         "│                                        │\n"
-         "│ item 0             item 0              │\n"
-         "│ item 1             {r}item 1   {}           │\n"
-         "│ {r}item 2   {}          item 2              │\n"
-         "│ item 3                                 │\n"
-         "│                                        │\n"
-         "│                Done    {^}                │\n"
-         "└────────────────────────────────────────┘\n"},
-        {"d", {23, 0}, "folder 2 letter 1\n"},
-        {"p" + down,
-         {6, 29},
-         "┌──────────┐\n"
-         "│  {u}Colour{}  │\n"
-         "│Red       │\n"
-         "│{r}Green     {}│\n"
-         "│{^}Blue      │\n"
-         "└──────────┘\n"},
-        {"\r", {23, 0}, "colour 1\n"},
-        {"a",
-         {8, 29},
-         "┌───────────────────┐\n"
-         "│     {u}Question{}      │\n"
-         "│                   │\n"
-         "│Is it right?       │\n"
-         "│                   │\n"
-         "│ {r}Yes     {} No      {^} │\n"
-         "└───────────────────┘\n"},
-        {"n", {23, 0}, "answer 1\n"},
-        {"nzero ",
-         {4, 24},
-         "┌──────────────────────────────┐\n"
-         "│             {u}Note{}             │\n"
-         "│┌──────────────────┐          │\n"
-         "││ {u}zero {^}one    {}     │          │\n"
-         "││ {u}two three   {}     │          │\n"
-         "││ {u}four        {}     │          │\n"
-         "│└──────────────────┘          │\n"
-         "│                              │\n"
-         "└──────────────────────────────┘\n"},
-    };
-    for (const auto& step : steps) {
-        user.type(step.keys);
-        wait_for_picture(user, step.from, step.shown);
-    }
+    press_and_compare(
+        user, {
+                  {"",
+                   {22, 0},
+                   "  {r}Form{} Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit{^}\n"},
+                  {"f",
+                   {3, 19},
+                   "┌────────────────────────────────────────┐\n"
+                   "│                {u}Customer{}                │\n"
+                   "│                                        │\n"
+                   "│  Name    {u}{^}               {}               │\n"
+                   "│  City    Ber                           │\n"
+                   "│                                        │\n"
+                   "│                                        │\n"
+                   "│                                        │\n"
+                   "│                                        │\n"
+                   "└────────────────────────────────────────┘\n"},
+                  {"Ann\rRom\r",
+                   {3, 19},
+                   "┌────────────────────────────────────────┐\n"
+                   "│                {u}Customer{}                │\n"
+                   "│                                        │\n"
+                   "│  Name    Ann                           │\n"
+                   "│  City    Rom                           │\n"
+                   "│                                        │\n"
+                   "│                                        │\n"
+                   "│         {r}Accept    {} Correct   {^}          │\n"
+                   "│                                        │\n"
+                   "└────────────────────────────────────────┘\n"},
+                  {"\r", {23, 0}, "form 0 [Ann] [Rom]\n"},
+                  {"l" + down + right,
+                   {2, 19},
+                   "┌────────────────────────────────────────┐\n"
+                   "│                 {u}Files{}                  │\n"
+                   "│                                        │\n"
+                   "│ item 0    item 4    item 8             │\n"
+                   "│ item 1    {r}item 5   {} item 9             │\n"
+                   "│ item 2    item 6    item 10            │\n"
+                   "│ item 3    item 7    item 11            │\n"
+                   "│                                        │\n"
+                   "│Done    {^}                                │\n"
+                   "└────────────────────────────────────────┘\n"},
+                  {"d", {23, 0}, "file 5\n"},
+                  {"m" + down + down + right + down,
+                   {2, 19},
+                   "┌────────────────────────────────────────┐\n"
+                   "│                  {u}Mail{}                  │\n"
+                   "│                                        │\n"
+                   "│ item 0             item 0              │\n"
+                   "│ item 1             {r}item 1   {}           │\n"
+                   "│ {r}item 2   {}          item 2              │\n"
+                   "│ item 3                                 │\n"
+                   "│                                        │\n"
+                   "│                Done    {^}                │\n"
+                   "└────────────────────────────────────────┘\n"},
+                  {"d", {23, 0}, "folder 2 letter 1\n"},
+                  {"p" + down,
+                   {6, 29},
+                   "┌──────────┐\n"
+                   "│  {u}Colour{}  │\n"
+                   "│Red       │\n"
+                   "│{r}Green     {}│\n"
+                   "│{^}Blue      │\n"
+                   "└──────────┘\n"},
+                  {"\r", {23, 0}, "colour 1\n"},
+                  {"a",
+                   {8, 29},
+                   "┌───────────────────┐\n"
+                   "│     {u}Question{}      │\n"
+                   "│                   │\n"
+                   "│Is it right?       │\n"
+                   "│                   │\n"
+                   "│ {r}Yes     {} No      {^} │\n"
+                   "└───────────────────┘\n"},
+                  {"n", {23, 0}, "answer 1\n"},
+                  {"nzero ",
+                   {4, 24},
+                   "┌──────────────────────────────┐\n"
+                   "│             {u}Note{}             │\n"
+                   "│┌──────────────────┐          │\n"
+                   "││ {u}zero {^}one    {}     │          │\n"
+                   "││ {u}two three   {}     │          │\n"
+                   "││ {u}four        {}     │          │\n"
+                   "│└──────────────────┘          │\n"
+                   "│                              │\n"
+                   "└──────────────────────────────┘\n"},
+              });
 }
 
 TEST_F(session, is_whole_after_a_child_and_after_its_output) {
