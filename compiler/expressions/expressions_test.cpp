@@ -51,7 +51,13 @@ TEST(expressions, values_come_in_postfix_order) {
         {"abs(a - 5) + page_no", "(a 5 -) function-2/1 function-63/0 +"},
         {"if_then_else(a > b AND c, 1, 2.5)", "choose(a b >:choose c 0 <>:choose and, 1, 2.5)"},
         {"red", "64512"},
-        {"{d '2024-02-29'}", "45349"},
+        {"{d '2024-02-29'} - {ts '2024-02-01 12:00'}", "45349 45321 -"},
+        {"{t '12:30'} + {time '0:00:01.5'}", "45000 1 +"},
+        {"{t '1:00'} + {ts '2024-02-01 12:00'}", "3600 43200 +"},
+        {"{ts '2024-02-29 23:59:59'}", "1709251199"},
+        {"{ts '1970-01-02'}", "86400"},
+        {"{ts '1970-01-01'}", "0"},
+        {"{ts '0-0-0 1:00'}", "0"},
     };
     for (const auto& test : cases) EXPECT_EQ(value(test.source), test.operations) << test.source;
 }
@@ -99,6 +105,16 @@ TEST(expressions, errors_name_what_is_wrong) {
         {"list[6] > 1", "Literal subscript is out of range - ']'"},
         {"list[1.5] > 1", "Invalid subscript expression - ']'"},
         {"{d '2024-02-30'} > 1", "Invalid date - '2024-02-30'"},
+        {"{date '31 12 2023'} > 1", "Invalid date - '31 12 2023'"},
+        {"{d '0-0-0'} > 1", "Invalid date - '0-0-0'"},
+        {"{d '2024-2'} > 1", "Invalid date - '2024-2'"},
+        {"{d '2024-2-1 5'} > 1", "Invalid date - '2024-2-1 5'"},
+        {"{t '25 x'} > 1", "Invalid time - '25 x'"},
+        {"{ts '2024-13-1'} > 1", "Invalid date - '2024-13-1'"},
+        {"{ts '2024-1-1 99:99'} > 1", "Invalid time - '2024-1-1 99:99'"},
+        {"{x '1'} > 1", "Conversion not supported for this data type - 'x'"},
+        {"{d 5} > 1", "Syntax error - '5'"},
+        {"{d '2024-2-1' 5} > 1", "Syntax error - '5'"},
     };
     for (const auto& test : cases) {
         const std::string messages = condition(test.source);

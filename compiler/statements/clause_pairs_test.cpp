@@ -7,8 +7,9 @@
 namespace {
 
 struct clause {
-    const char *text,
-        *behind;  // what it gets behind each clause of the list: an error (x), a warning (w) or nothing
+    const char* text;
+    const char*
+        behind;  // what it gets behind each clause of the list: an error (x), a warning (w) or nothing
 };
 
 struct statement {
