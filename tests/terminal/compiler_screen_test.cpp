@@ -40,12 +40,33 @@ struct compiler_window : testing::Test {
 }  // namespace
 
 TEST_F(compiler_window, shows_a_summary) {
-    terminal user = start({"-sn", source("hello.spl", "PROCEDURE main MESSAGE \"Hello\" END-PROCEDURE\n")});
-    user.wait_for("No errors found");
-    user.wait_for("Data = 8");
-    EXPECT_EQ(user.line(0).substr(0, 10), "TALVEN-4GL");
-    EXPECT_EQ(user.line(2), "Program : " + (directory / "hello.spl").string());
+    const std::string program = source("hello.spl", R"(FIELD n PIC 9 k PIC 9
+        OBJECT cust TYPE INDEXED FILE "cust" RECORD n END-RECORD KEY n
+        PROCEDURE main MESSAGE "Hello" DO again END-PROCEDURE
+        PROCEDURE again SET k = 1 SET k = 2 END-PROCEDURE
+    )");
+    terminal user = start({"-sn", program});
+    user.wait_for("Data = ");
     user.wait_for("OK");
+    EXPECT_EQ(user.line(0).substr(0, 10), "TALVEN-4GL");
+    EXPECT_EQ(user.line(2), "Program : " + program);
+    std::string shown;
+    for (int row = 3; row < 18; row++)
+        if (row != 6 && row != 7) shown += user.line(row) + '\n';  // the time it took
+    EXPECT_EQ(shown, R"(    COMPILATION SUMMARY
+    No errors found
+    Initial screen = "main"
+    Operations table version = 6.3
+    TOTAL:
+    Fields = 2
+    Objects = 1
+    Screens = 2
+    Source Lines = 5
+    Source Words = 37
+    SIZES:
+    Operations Table = 2256
+    Data = 16
+)");
     user.type("\r");
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_TRUE(fs::exists(directory / "hello.op6"));
