@@ -102,6 +102,58 @@ run -b seeking
 check 'the report of a look-up names its key' \
     "$status $(grep -cE '^INDEX NO.: 2|part-no:|bin: 30$|No such record' <<< "$output")" '255 3'
 
+program failing <<'END'
+OBJECT parts TYPE INDEXED FILE "parts" RECORD part-no PIC 99 bin PIC X(5) END-RECORD
+  KEY IS part-no UNIQUE KEY IS bin
+OBJECT away TYPE INDEXED FILE "nowhere/away" RECORD part-no END-RECORD KEY IS part-no
+OBJECT notes TYPE TEXT FILE "nowhere/notes" RECORD bin END-RECORD
+FIELD n PIC 99
+PROCEDURE main PARAMETERS way PIC 99
+  OPEN parts CREATE
+  FOR part-no = 97 TO 98 SET bin = "left" INSERT parts ON ERROR END-ON END-FOR
+  GET parts KEY IS 97 LOCK
+  SWITCH way
+    CASE 1 SET part-no = 98 INSERT parts
+    CASE 2 SET part-no = 98 UPDATE parts
+    CASE 3 DELETE parts UPDATE parts NO-WARNINGS
+    CASE 4 DELETE parts DELETE parts NO-WARNINGS
+    CASE 5 GET parts ON INDEX 2 KEY IS "right"
+    CASE 6 GET parts ON INDEX 2 KEY IS "right" LOOK-UP
+    CASE 7 GET parts LAST GET parts NEXT
+    CASE 8 GET parts FIRST GET parts PREVIOUS
+    CASE 9 SERIAL parts part-no KEY IS 5
+    CASE 10 OPEN away
+    CASE 11 GET away FIRST
+    CASE 12 EXTRACT away SET n = 1 END-EXTRACT
+    CASE 13 SELECT part-no FROM away DETAIL SET n = 1 END-SELECT
+    CASE 14 INSERT notes
+    CASE 15 TRANSACTION BEGIN TRANSACTION BEGIN
+  END-SWITCH
+  MESSAGE "went on"
+END-PROCEDURE
+END
+said=
+for way in {1..15}; do
+    run -b failing $way
+    said+="$(sed -nE 's/^(I.O OPERATION|ERROR STATUS|OBJECT NAME|INDEX NO\.|[[:space:]]+[a-z-]+): */|/p; /went on/p' <<< "$output" | tr -d '\n')"$'\n'
+done
+check 'the reports of failed statements' "$said" '|INSERT|C-ISAM error 100 - Duplicate value in a unique key|parts|1|98
+|UPDATE|C-ISAM error 100 - Duplicate value in a unique key|parts|1|98
+|UPDATE|C-ISAM error 112 - No current record|parts|1|97
+|DELETE|C-ISAM error 112 - No current record|parts|1|97
+|GET|C-ISAM error 111 - No such record|parts|2|right
+|LOOKUP|C-ISAM error 111 - No such record|parts|2|right
+|GET NEXT|C-ISAM error 110 - End or beginning of file|parts|1
+|GET PREVIOUS|C-ISAM error 110 - End or beginning of file|parts|1
+|SERIAL (GET)|C-ISAM error 111 - No such record|parts|1
+|OPEN|System error 2 - No such file or directory|away|1
+|GET FIRST|System error 2 - No such file or directory|away|1|97
+|OPEN (EXTRACT)|System error 2 - No such file or directory|away|1
+|OPEN (SELECT)|System error 2 - No such file or directory|away|1
+|INSERT|System error 2 - No such file or directory|notes
+|BEGIN TRANS|TALVEN error 10006 - Transaction is in progress
+'
+
 program aborting <<'END'
 FIELD n PIC 99
 PROCEDURE main DO worker END-PROCEDURE
