@@ -1,0 +1,194 @@
+// What the desk's forms and lists look like, whole.
+#include <gtest/gtest.h>
+
+#include "tests/mail/mail_site.h"
+#include "tests/support/screen_changes.h"
+
+using namespace keys;
+
+struct step {
+    std::string typed, awaited, shown;
+};
+
+static void expect_looks(const mail_site& site, const std::vector<step>& steps) {
+    mail_desk ann(site, "ann");
+    screen_changes look(ann, 1);
+    for (const step& each : steps) {
+        ann.press(each.typed, each.awaited);
+        EXPECT_EQ(look(), each.shown) << testing::PrintToString(each.typed);
+    }
+}
+
+TEST(mail_screens, look_as_they_should) {
+    mail_site site;
+    site.deliver("ann", "bob", "Lunch", "At one?\n");
+    site.deliver("ann", "carl", "Stock", "Twelve crates left.\n");
+    store(site.notes("ann") / "Lteam", "bob\ncarl\n");
+    store(site.notes("ann") / ".TELEDEX", "Zed\tAcme\t111\nMum\tHome\t222\n");
+    store(site.notes("ann") / ".internet", "Zoe:zoe@example.com:Y\n");
+    expect_looks(site, {
+                           {"", "Subject(s) - 2", R"(
+1|────────────────┬───────────────────────────────────────────────────────────────
+2| Folders        │ Date  Time  From     Size   Subject(s) - 2    Total -    1KB  {u1-14}
+3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch
+4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock  {b1-15 r18-79}
+5| general        │
+6-19|                │
+20|────────────────┴───────────────────────────────────────────────────────────────
+21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra)"},
+                           {"r", "Show next screen", R"(
+1|────────────────────────────────────────────────────────────────────────────────
+2|From bob Mon Mar  1 09:00:00 2021
+3|From: bob
+4|To: ann
+5|Subject: Lunch
+6|
+7|At one?
+8|*** End of Message ***
+9-19|
+20|────────────────────────────────────────────────────────────────────────────────
+21|Next Prev N-Subj P-Subj Send Move Copy Delete Reply Forward Print Edit Extra  {r0-3}
+23|Show next screen)"},
+                           {cancel + "x", "Search for text in one or more folders", R"(
+1|────────────────┬───────────────────────────────────────────────────────────────
+2| Folders        │ Date  Time  From     Size   Subject(s) - 2    Total -    1KB  {u1-14}
+3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch        ┌─────────────────┐
+4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock        │ Extra Options   │  {b1-15 r18-58 u61-73 r78-79}
+5| general        │                                          │                 │
+6|                │                                          │ Find Text       │  {r61-75}
+7|                │                                          │ Send to Zorterm │
+8|                │                                          │ Calculator      │
+9|                │                                          │ Calendar        │
+10|                │                                          │ List            │
+11|                │                                          │ Write           │
+12|                │                                          │ News            │
+13|                │                                          │ Todo            │
+14|                │                                          │ Wall            │
+15|                │                                          │ Status          │
+16|                │                                          │ Defaults        │
+17|                │                                          │ Internet        │
+18|                │                                          │ Teledex         │
+19|                │                                          └─────────────────┘
+20|────────────────┴───────────────────────────────────────────────────────────────
+21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra  {u72-76}
+23|Search for text in one or more folders)"},
+                           {"d", "Accept the current values", R"(
+3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch
+4| Read_Mail      │ Ma┌──────────────────────────────────────┐  {b1-14 r18-19 r60-79}
+5| general        │   │User Defaults                         │  {u21-33}
+6|                │   │                                      │
+7|                │   │Folders                               │  {u21-27}
+8|                │   │Read            : Read_Mail           │
+9|                │   │Sent            :                     │
+10|                │   │Deleted         :                     │
+11|                │   │                                      │
+12|                │   │Pref Editor     : N                   │
+13|                │   │Suppress Unread : N                   │
+14|                │   │Sort Order      : A                   │
+15|                │   │Expand Text     : Y                   │
+16-17|                │   │                                      │
+18|                │   └────────────Accept─Correct────────────┘  {r33-38}
+19|                │
+23|Accept the current values)"},
+                           {cancel + "f", "Text to search for", R"(
+4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock  {b1-14 r18-79}
+5| general        │
+6|       ┌───────────────────────────────────────────────────────────────┐
+7|       │Find Text                                                      │  {u8-16}
+8|       │                                                               │
+9|       │Text :                                                         │  {u16-64}
+10|       │From :                                                         │
+11|       │                                                               │
+12|       │        Folders             Messages                           │  {u16-22 u36-43}
+13|       │        [*] All             [*] All                            │
+14|       │        [ ] Current         [ ] Subject (Faster search)        │
+15-16|       │                                                               │
+17|       └───────────────────────────────────────────────────────────────┘
+18|                │
+23|Text to search for)"},
+                           {cancel + cancel + "s", "Close this window", R"(
+6|                │        ┌────────────────────────────┐
+7|                │        │                            │
+8|                │        │    2 Mail messages         │
+9|                │        │                            │
+10|                │        │    0 News items            │
+11|                │        │                            │
+12|                │        │    0 Diary appointments    │
+13|                │        │                            │
+14|                │        │    0 Todo list entries     │
+15-16|                │        │                            │
+17|                │        └───────────Close────────────┘  {r37-41}
+23|Close this window)"},
+                           {cancel + "i", "Add a new record", R"(
+1|────────────────────────────────────────────────────────────────────────────────
+2|Maintain Private Internet Address Database  {u0-41}
+3|
+4| Name                 E-mail Address                                     Include
+5|◆Zoe                  zoe@example.com                                       Y
+6-19|
+20|────────────────────────────────────────────────────────────────────────────────
+21|
+22| Add Correct Remove Next-scr Prev-scr Move-Public Public  {r1-3}
+23|Add a new record)"},
+                           {cancel + down + enter, "Telephone numbers by name", R"(
+2|Telephone numbers by name
+4-5|
+21|Find Enter Modify Delete Name/company  {r0-3}
+22|
+23|Find a number)"},
+                           {"n", "Telephone numbers by company", R"(
+2|Telephone numbers by company)"},
+                           {cancel + "n", "Read Enter Print Old", R"(
+2| Date  Time  From     Subject
+21|Read Enter Print Old Delete  {r0-3}
+23|Read a news item)"},
+                           {cancel + "l", "emove-user", R"(
+2|List  {r0-3}
+21|Select Create Delete Add-user Remove-user  {r0-5}
+23|Select another list)"},
+                           {cancel + cancel + "s", "Send mail to", R"(
+2|
+21|Send mail to  {u13-76}
+23|Press <F2> to show user names)"},
+                           {f2, "(L)", R"(
+2|                                   ┌──────────────────────────────────────────┐
+3|                                   │ TALVEN user names                        │  {r37-53}
+4|                                   │                                          │
+5|                                   │   ann                                    │
+6|                                   │   bob                                    │
+7|                                   │   carl                                   │
+8|                                   │   team (L)                               │
+9|                                   │   Zoe                                    │
+10-15|                                   │                                          │
+16|                                   │ Description : Ann Archer                 │
+17|                                   │ Host Machine:                            │
+18|                                   │ <RETURN> select user(s) to send mail to  │
+19|                                   │                                          │
+20|───────────────────────────────────└──────────────────────────────────────────┘
+23|Type in name to position on entry.)"},
+                           {cancel + "team\r", "Press Home/Cancel to send.", R"(
+2|Subject:
+3-19|
+20|────────────────────────────────────────────────────────────────────────────────
+21|Send mail to team
+22|Press Home/Cancel to send.
+23|Arrow, DEL char and INS char keys can be used.)"},
+                           {"Hi\rHello" + cancel, "ttachment", R"(
+2|Subject: Hi
+3|Hello
+21|Send send-Registered Other-users copy-to-Folders Cancel Edit Attachment  {r0-3}
+22|
+23|Send the mail)"},
+                           {"a", "Include Attachments", R"(
+4|  ┌─────────────────────────────────────────────────────────────────────────┐
+5|  │Include Attachments                               Encoding: M.I.M.E      │  {u3-21}
+6|  │                                                                         │
+7|  │ File Name                                                               │
+8-13|  │                                                                         │
+14|  │ Description                                                             │
+15-17|  │                                                                         │
+18|  └──Add─Correct─Remove─Next-scr─Prev-scr─Encoding──────────────────────────┘  {r5-7}
+21|Send send-Registered Other-users copy-to-Folders Cancel Edit Attachment  {u61-70}
+23|Add a file to the attachment list)"},
+                       });
+}
