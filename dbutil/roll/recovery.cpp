@@ -217,14 +217,25 @@ class log_run {
                                    [&](const auto& some) { return append(some); });
     }
 
+    // By a roll-forward that was told to take a part of the files, or has met a database that isn't locked.
+    // One into a copy leaves the real files to their own recovery.
+    bool is_half_undone(const transaction& open) {
+        bool undone = false, left = false;
+        for (const roll_file* file : changed_files[&open])
+            if (!file->transient) (file->state == file_state::ignored ? left : undone) = true;
+        return undone && left && !options.strip_to && !options.prefix && !options.master;
+    }
+
     void leave_open(const transaction& open) {
         left_open = true;
-        if (follower.redo) return;
+        if (follower.redo && !is_half_undone(open)) return;
         totals.unfinished = true;
-        const std::string text = text_format("Transaction of pid %u is left open%s", open.pid,
-                                             open.orphan ? "" : ": its program is still running");
+        const std::string text =
+            text_format("Transaction of pid %u is left open%s%s", open.pid,
+                        follower.redo ? " in files that were passed over, run 'zorroll -b' there" : "",
+                        open.orphan ? "" : ": its program is still running");
         run_log("*** %s\n\n", text.c_str());
-        if (options.scan) tell(text);
+        if (options.scan || follower.redo) tell(text);
     }
 
     // --- appending

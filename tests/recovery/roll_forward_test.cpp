@@ -113,6 +113,23 @@ TEST_F(roll_forward, marks_no_transaction_that_it_has_undone_in_a_copy) {
     EXPECT_TRUE(file_text(log) == before);
 }
 
+TEST_F(roll_forward, tells_of_a_transaction_that_it_can_undo_only_in_part) {
+    fs::create_directory(data + 'x');
+    const auto die_at_work = [&] {
+        driver_file here{data + "/ihere", 12}, there{data + "x/ithere", 12};
+        int result = 0;
+        for (driver_file* file : {&here, &there})
+            result |= file->open(mode_create) | file->open_for_changes();
+        return result | begin_work() | here.write("half") | there.write("half");
+    };
+    ASSERT_EQ(wait_for(start_program(die_at_work)), 0);
+    set_locked(true);
+    fs::copy(".zor_db", data + 'x');
+    EXPECT_EQ(run("zorroll -Fd " + data), 1) << output;
+    EXPECT_HOLDS(output, "is left open in files that were passed over");
+    EXPECT_EQ(run("zorroll -F"), 0) << output;
+}
+
 TEST_F(roll_forward, gets_through_200_files_with_64_descriptors) {
     const auto name = [](int number) { return (number % 4 ? "i" : "text") + std::to_string(number); };
     const auto write_in_turn = [&] {
