@@ -136,10 +136,11 @@ static int append(const tr_plain_file& file, log_sign sign, std::int64_t positio
                   const tr_file_call& call) {
     if (is_too_long(data)) return io_fail(tr_record_too_long);
     const auto describe = [&](const is_change&, tr_records& records, log_evidence& evidence) {
-        add_numbered(records, tr_rec_type::insert_text, file.handle, position, data);
         const off_t size = lseek(file.handle, 0, SEEK_END);
-        evidence.what =
-            facts(sign, static_cast<std::uint64_t>(sign == log_sign::line_added ? size : position), data);
+        const bool is_line = sign == log_sign::line_added;
+        const std::int64_t line_end = size + static_cast<std::int64_t>(data.size()) + 1;
+        add_numbered(records, tr_rec_type::insert_text, file.handle, is_line ? line_end : position, data);
+        evidence.what = facts(sign, static_cast<std::uint64_t>(is_line ? size : position), data);
         evidence.what.old_size = static_cast<std::uint64_t>(size);
         evidence.file = file.handle;
         return size < 0 ? errno : 0;

@@ -75,7 +75,8 @@ struct tr_part {  // start, length and type of a key part
 };
 struct tr_image_record {
     static constexpr be16_at handle{22};
-    static constexpr be32_at number{24};  // of the record; its place in files without numbers
+    // Of the record; its place in files without numbers, where a line ends. Older logs have 0 for each line.
+    static constexpr be32_at number{24};
     static constexpr int image = 28;
 };
 struct tr_update_record {  // before and after image, or one of them

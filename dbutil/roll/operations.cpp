@@ -74,11 +74,19 @@ static int redo_record(const log_record& record, roll_file& file, untold_undo& d
     return error;
 }
 
+// Where the file was left as it is in place of the backup's.
+static bool has_line_already(const log_record& record, int file, const std::string& line) {
+    const std::int64_t place = record.place_in_file() - static_cast<std::int64_t>(line.size());
+    std::string there(line.size(), '\0');
+    return place >= 0 && pread(file, there.data(), there.size(), place) == std::ssize(there) && there == line;
+}
+
 static int write_bytes(const log_record& record, const session_file& open) {
     const bool is_line = open.lines && record.type() == tr_rec_type::insert_text;
     std::string data(record.after().begin(), record.after().end());
     if (is_line) data += '\n';
     const int file = open.file->descriptor;
+    if (is_line && has_line_already(record, file, data)) return 0;
     const off_t place = is_line ? lseek(file, 0, SEEK_END) : lseek(file, record.place_in_file(), SEEK_SET);
     if (place >= 0 && write_all(file, data)) return 0;
     const int error = errno;

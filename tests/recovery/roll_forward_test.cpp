@@ -113,6 +113,27 @@ TEST_F(roll_forward, marks_no_transaction_that_it_has_undone_in_a_copy) {
     EXPECT_TRUE(file_text(log) == before);
 }
 
+TEST_F(roll_forward, adds_no_line_twice_to_a_text_file_that_was_not_restored) {
+    const auto write_lines = [&](std::initializer_list<const char*> texts) {
+        driver_file file{data + "/text", 9};
+        int result = fs::exists(file.name) ? 0 : file.open(mode_create) | file.close();
+        result |= file.open_for_changes();
+        for (const char* text : texts) result |= file.write(text);
+        return result;
+    };
+    ASSERT_EQ(wait_for(start_program([&] { return write_lines({"same", "same"}); })), 0);
+    back_up();
+    std::ofstream{log};
+    ASSERT_EQ(wait_for(start_program([&] { return write_lines({"same", "new", "same"}); })), 0);
+    const std::string written = file_text("text");
+    set_locked(true);
+    EXPECT_EQ(run("zorroll -F"), 0) << output;
+    EXPECT_EQ(file_text("text"), written);
+    restore();
+    EXPECT_EQ(run("zorroll -F"), 0) << output;
+    EXPECT_EQ(file_text("text"), written);
+}
+
 TEST_F(roll_forward, tells_of_a_transaction_that_it_can_undo_only_in_part) {
     fs::create_directory(data + 'x');
     const auto die_at_work = [&] {
