@@ -13,6 +13,7 @@
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/copy/record_files.h"
 #include "display/widgets/dialogs.h"
+#include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -356,6 +357,18 @@ copy_result copy_file(copy_plan& plan) {
     }
 }
 
+// What was moved to another disk, leaving a link behind. It stays, as others may know it by its own name.
+static std::vector<std::string> files_behind_links(const copy_side& source) {
+    const bool is_indexed = source.layout.file_type == 'I';
+    std::vector<std::string> files{source.file + (is_indexed ? ".dat" : "")};
+    if (is_indexed) files.push_back(source.file + ".idx");
+    std::error_code ignored;
+    std::erase_if(files,
+                  [&](const std::string& file) { return !std::filesystem::is_symlink(file, ignored); });
+    std::ranges::transform(files, files.begin(), behind_links);
+    return files;
+}
+
 void rem_source(const copy_side& source) {
     const char* const name = source.file.c_str();
     const bool is_clean = !troubles.warning && !troubles.fatal;
@@ -368,10 +381,11 @@ void rem_source(const copy_side& source) {
                source.layout.file.starts_with("sysinfo.")) {
         return;
     }
-    if (data_file(source.layout, source.file).erase())
-        mess("%s", text_of(tx::old_removed));
-    else
-        mess("%s %d %s", text_of(tx::error), iserrno, text_of(tx::removing_old));
+    const std::vector<std::string> left = files_behind_links(source);
+    if (!data_file(source.layout, source.file).erase())
+        return mess("%s %d %s", text_of(tx::error), iserrno, text_of(tx::removing_old));
+    mess("%s", text_of(tx::old_removed));
+    for (const std::string& file : left) mess("'%s' %s", file.c_str(), text_of(tx::not_removed));
 }
 
 }  // namespace zorcopy

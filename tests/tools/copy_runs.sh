@@ -287,8 +287,9 @@ run zorcopy -bY ob-mine
 says 'a file that another object still has' 1 "'ob-yours' has its records in the same file" "/shareda' not removed!"
 rm sharedb.*
 shared c 'sh-name sh-new' c 'sh-name sh-new'
+mkdir disk2 && mv shareda.* disk2 && ln -s disk2/shareda.* .
 run zorcopy -bY ob-mine
-says 'one that both had' 0 'Old version of data removed'
+says 'one that both had, on another disk' 0 'Old version of data removed' "/disk2/shareda.dat' not removed!"
 shared d sh-name d 'sh-new sh-rest'
 zorcopy -bY ob-mine > messages
 shared e 'sh-name sh-new' e 'sh-new sh-rest'
