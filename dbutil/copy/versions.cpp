@@ -34,6 +34,7 @@ struct definition {
     bool has_file(const char* extension) const {
         return access((data_file_name(file, version) + extension).c_str(), F_OK) == 0;
     }
+    bool is_there() const { return has_file(type == 'I' ? ".idx" : ""); }
 };
 
 }  // namespace
@@ -97,7 +98,7 @@ static bool needs_no_old_file(const std::string& old_name, const definition& obj
     if (get_object_named(old_name.substr(old_name.find('-') + 1)) < 0) return true;  // a long name was cut
     const definition now = definition_in_buffer();
     return data_file_name(now.file, now.version) == data_file_name(object.file, object.version) ||
-           now.has_file(now.type == 'I' ? ".idx" : "");
+           now.is_there();
 }
 
 // Another object may still have the old file, or other records in it than those that this one's fields copy.
@@ -207,7 +208,7 @@ static bool do_object(const definition& object, int dictionary) {
     troubles.fatal = false;
     if (settings.verbose) mess("%s %s", text_of(tx::now_at), object.name.c_str());
     if (!takes_part(object)) return false;
-    const bool is_there = object.has_file(object.type == 'I' ? ".idx" : "");
+    const bool is_there = object.is_there();
     if (settings.unloaddata) {
         if (!is_there) return tell_unconverted(object, dictionary);
         unload_file(object);
@@ -236,8 +237,10 @@ static void walk(const std::vector<std::string>& names, bool are_named) {
         } else if (name.starts_with(old_version_mark)) {
             if (std::exchange(met_old_version, true)) return;
         } else if (!std::isdigit(static_cast<unsigned char>(name[0]))) {
-            const bool was_copied = do_object(definition_in_buffer(), dictionary);
-            if (are_named && !was_copied) mess("%s: %s", text_of(tx::nothing_to_copy), name.c_str());
+            const definition object = definition_in_buffer();
+            if (do_object(object, dictionary) || !are_named) continue;
+            if (settings.unloaddata || !object.is_there()) raise_level(level_warning);
+            mess("%s: %s", text_of(tx::nothing_to_copy), name.c_str());
         }
     }
 }

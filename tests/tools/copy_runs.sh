@@ -183,6 +183,8 @@ status=$?
 rm other/* clients.*
 run zorcopy -bx -w other bills
 check 'another directory' "$status $(files other/*)" '0 other/bills.dif'
+run env -C other zorcopy -bx bills
+says 'from where the file is not' 1 'Nothing to copy for object: bills'
 
 # --- lines that don't fit
 define 'FIELD pr-id PIC 99 FIELD pr-name PIC X(5) FIELD pr-fee PIC S9(4).99 FIELD pr-due TYPE DATE
