@@ -9,6 +9,7 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
+#include "dbaccess/log/other_folders.h"
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/data_file.h"
 #include "lib/letters.h"
@@ -55,6 +56,10 @@ std::optional<copy_side> load_obj(const std::string& name, direction side) {
     std::string file = data_file_name(object.layout.file, object.layout.suffix);
     if (side == direction::destination) {
         file = destination_name(file);
+        if (rule_beside(file, object.layout.file_type) == folder_rule::other_log) {
+            note_fatal(level_error);
+            mess("%s: '%s'", text_of(tx::not_with_logging), file.c_str());
+        }
     } else if (settings.loads()) {
         if (settings.loadrdbms == loading::from_dif_files) file += ".dif";
         if (object.layout.file_type == 'I') object.layout.file_type = 'P';

@@ -303,7 +303,13 @@ shared g sh-name f sh-name moved
 run zorcopy -bY ob-mine ob-yours
 says 'two that part' 1 "-ob-yours' has its records in the same file" "/movedf' = 1"
 
-printf 'logging=on\nlogfile=log\n' > .zor_db
+mkdir logged && printf 'logging=on\nlogfile=log\n' | tee logged/.zor_db > kept
+shared h sh-name h sh-name
+for line in '-bY ob-mine' '-bt bills journal'; do
+    run zorcopy -w logged $line
+    says "into a folder with a log: $line" 2 "/logged/"
+done
+mv kept .zor_db
 run zorcopy -bY
 says 'with a log' 2 'You cannot reorganise'
 run zorcopy -bt bills journal
