@@ -1109,6 +1109,28 @@ TEST(modes, store_what_was_typed_before_a_second_page_that_reads_the_same_file) 
     EXPECT_EQ(shop.stored(), " 15 new       7\n 20 town20    5\n");
 }
 
+// Neither is led to another customer by the number that the program makes of the typed one.
+TEST(modes, correct_on_a_second_page_the_record_whose_typed_key_the_program_completes) {
+    const customers shop(2, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10
+            IF SCREEN-MODE = correct AND code < 10 SET code *= 10 END-IF
+            DO more SAME ONCE
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more PRIMARY cust DETAIL ACCEPT credit @ 5,10 HELP "Credit?" CONFIRM AUTO END-CONFIRM END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Find Correct");
+    press(user, "c2\r", "Credit?");
+    press(user, "7\r", question);
+    expect_message(user, "n\r", not_updated);
+    press(user, "c3\r", "Credit?");
+    press(user, "8\r", question);
+    press(user, "y\r", correct_help);
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 20 town20    5\n 30 town10    8\n");
+}
+
 // Clerk and colleague hold no lock: what neither has typed on this page isn't his change.
 TEST(modes, a_second_page_that_reads_the_record_again_is_cancelled_alone_and_keeps_what_others_store) {
     const customers shop(3, R"(

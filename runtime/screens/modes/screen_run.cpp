@@ -98,20 +98,21 @@ static int given_key_parts(const object_info& object) {
     return given;
 }
 
-static bool has_key_of(const object_info& object, const std::vector<std::uint8_t>& record) {
+static bool have_one_key(const object_info& object, const std::uint8_t* a, const std::uint8_t* b) {
     return std::ranges::all_of(scr->selection->order, [&](const sel_item* item) {
-        const std::size_t at = item->field.offset, width = item->field.width();
+        const std::size_t at = item->field.offset;
         return !item->object || item->object->info != &object ||
-               std::equal(&record[at], &record[at] + width, object.record() + at);
+               std::equal(a + at, a + at + item->field.width(), b + at);
     });
 }
 
 // The second page of a record finds that also where the user has changed its key on the first one, unless the
-// program has named or read another one for it.
+// program has named or read another one for it. What it does to a key that the user has typed names none.
 static void name_record_of_first_page(object_info& object) {
     const step_record* const step = running_step;
-    if (step && step->own.place.object == &object && !step->own.values.empty() && !is_led_away(*step) &&
-        has_key_of(object, step->left))
+    if (!step || step->own.place.object != &object || step->own.values.empty() || is_led_away(*step)) return;
+    const std::uint8_t *const typed = step->left.data(), *const own = step->own.values.data();
+    if (!have_one_key(object, typed, own) || have_one_key(object, typed, object.record()))
         put_into_fields(object, step->own.values);
 }
 
