@@ -6,6 +6,7 @@
 #include <utility>
 
 row_keeper* row_keeper::innermost = nullptr;
+bool row_keeper::is_renewed = false;
 
 static const std::uint8_t* own_place(const row_fields::row_field& field) {
     return field.places.front();
@@ -20,8 +21,10 @@ void row_fields::add(std::vector<std::uint8_t*> places, std::size_t size) {
 }
 
 void row_keeper::start(const row_fields& of_row) {
-    outer = std::exchange(innermost, this);
+    if (!row) outer = std::exchange(innermost, this);
     row = &of_row;
+    reads.clear();
+    any_read = false;
 }
 
 row_keeper::~row_keeper() {
@@ -49,10 +52,12 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
             field_read& field = keeper->reads[i];
             const std::uint8_t *const old = before + (own - place), *const now = value + (own - place);
             if (!field.was_read && std::memcmp(old, now, length) == 0) continue;  // as most often
-            if (!field.was_read || std::memcmp(old, field.read.data(), length) != 0)
-                field.before.assign(old, old + length);
+            const bool holds_read = field.was_read && std::memcmp(old, field.read.data(), length) == 0;
+            if (is_renewed && !holds_read) continue;
+            if (!holds_read) field.before.assign(old, old + length);
             field.read.assign(now, now + length);
-            field.was_read = keeper->any_read = true;
+            field.was_read = std::memcmp(now, field.before.data(), length) != 0;
+            keeper->any_read = true;
         }
     }
 }

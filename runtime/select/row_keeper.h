@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "lib/scoped_value.h"
+
 // The fields of a row, each with its places: the loop's own one first, then those of its copies.
 struct row_fields {
     struct row_field {
@@ -26,7 +28,7 @@ class row_keeper {
     row_keeper(const row_keeper&) = delete;
     row_keeper& operator=(const row_keeper&) = delete;
 
-    void start(const row_fields& of_row);  // for a loop that has sections
+    void start(const row_fields& of_row);  // for a loop that has sections; or anew
     // What the loop itself puts into the fields is nothing that they have to give back.
     template <typename Put>
     void show(Put put) {
@@ -43,6 +45,13 @@ class row_keeper {
         if (any_read) take_back_reads();
     }
 
+    // The same record comes again: what was changed in its fields is gone then, and not to be given back.
+    template <typename Put>
+    static auto renew(Put put) {
+        const scoped_value again(is_renewed, true);
+        return put();
+    }
+
     static bool is_needed() { return innermost && (!innermost->is_paused || innermost->outer); }
     // Before a value that was read goes to its place, or afterwards with the bytes that stood there.
     static void note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
@@ -57,6 +66,7 @@ class row_keeper {
     void take_back_reads();
 
     static row_keeper* innermost;
+    static bool is_renewed;
     row_keeper* outer = nullptr;
     bool is_paused = false, any_read = false;
     const row_fields* row = nullptr;

@@ -164,7 +164,7 @@ TEST(modes, change_the_file_only_when_confirmed) {
     EXPECT_EQ(shop.stored(), " 15 new       7\n 20 town20    9\n");
 }
 
-// Neither what wasn't confirmed nor what they have read in another file.
+// Neither what wasn't confirmed nor what the screen has read in another file.
 TEST(modes, leave_nothing_to_the_next_one_where_their_routine_stores) {
     for (const std::string list : {"", "REVIEW OCCURS 2 "}) {
         const customers shop(2, R"(
@@ -176,20 +176,27 @@ TEST(modes, leave_nothing_to_the_next_one_where_their_routine_stores) {
                                     list + R"(ALLOW search move look tick
             BEFORE OPEN towns CREATE  SET area = 1  SET town = "other"  INSERT towns  INITIALISE cust
             DETAIL
+                IF SCREEN-MODE = look GET towns KEY IS 1 END-IF
                 ACCEPT code @ 5,2 WHEN SCREEN-MODE <> move SHOW-VALUE
                 ACCEPT town @ 5,9
-                CONFIRM WHEN SCREEN-MODE = move END-CONFIRM
+                CONFIRM WHEN SCREEN-MODE = move CONFIRMED GET towns KEY IS 1 END-CONFIRM
+            AFTER
+                GET towns KEY IS 1
+                IF credit < 9 BACK-TO-DETAIL END-IF
             END-SCREEN
             PROCEDURE store UPDATE cust END-PROCEDURE
-            PROCEDURE peek GET towns KEY IS 1 END-PROCEDURE
+            PROCEDURE peek GET cust CURRENT GET towns KEY IS 1 END-PROCEDURE
             PROCEDURE mark SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE)");
         terminal user = shop.start();
         user.wait_for("town10");
         press(user, "mnew\r", question);
         press(user, "n\r", "town10");
-        user.type("tlt" + cancel);
+        press(user, "tlt", "town10");
+        press(user, "mnew\r", question);
+        press(user, "y\r", "new");
+        user.type("t" + cancel + "t" + cancel);
         EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-        EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n");
+        EXPECT_EQ(shop.stored(), " 10 new       9\n 20 town20    5\n");
     }
 }
 
@@ -1136,6 +1143,7 @@ TEST(modes, a_second_page_that_reads_the_record_again_is_cancelled_alone_and_kee
     const customers shop(3, R"(
         SCREEN main PRIMARY cust ALLOW search correct DETAIL
             ACCEPT credit @ 2,10 HELP "Credit?"
+            ACCEPT town @ 3,10 HELP "Town?"
             DO more SAME ONCE
             CONFIRM END-CONFIRM
         END-SCREEN
@@ -1149,17 +1157,22 @@ TEST(modes, a_second_page_that_reads_the_record_again_is_cancelled_alone_and_kee
     press(user, "", "Correct");
     press(user, "c", "Credit?");
     other.does(colleague::renames, 10);
-    press(user, "7\r", "Code?");
+    press(user, "7\r\r", "Code?");
     press(user, "15\r", "Page 2?");
     expect_message(user, "n\r", not_updated);
     press(user, "", question);
     press(user, "y\r", correct_help);
-    press(user, down + "c8\r", "Code?");
+    press(user, down + "c8\r\r", "Code?");
     press(user, "25\r", "Page 2?");
     press(user, "y\r", question);
     other.does(colleague::renames, 25);
     press(user, "y\r", correct_help);
-    EXPECT_EQ(shop.stored(), " 10 u10       7\n 25 u25       8\n 30 town30    5\n");
+    press(user, down + "c\rmine\r", "Code?");
+    other.does(colleague::renames, 30);
+    press(user, "35\r", "Page 2?");
+    press(user, "y\r", question);
+    expect_message(user, "y\r", "changed");
+    EXPECT_EQ(shop.stored(), " 10 u10       7\n 25 u25       8\n 35 u30       5\n");
 }
 
 TEST(modes, perform_their_routine_once_for_a_record_of_two_pages_when_that_is_confirmed) {

@@ -78,6 +78,7 @@ std::vector<std::uint8_t> as_last_seen(object_info& object) {
 }
 
 void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record) {
+    if (row_keeper::is_needed()) row_keeper::note_read(object.record(), record.size(), record.data());
     copy_fl_fields(object, selected_fields(), object.record(), record.data());
     copyout_fl(object, selected_fields());
 }

@@ -193,6 +193,7 @@ static bool goes_back_to_detail(op_link routine) {
     object_info* const object = primary_object(routine);
     step_record at_end{.outer = running_step, .frame = scr};
     if (object) note_start_of_step(at_end, *object);
+    keep_fields(at_end);
     if (!after_section_runs_back(routine)) return false;
     scr->flags |= frame_review_line;
     const scoped_value ended(running_step, &at_end);

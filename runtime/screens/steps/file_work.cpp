@@ -69,10 +69,11 @@ bool take_record(op_link routine, int mode_flags) {
 void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     object_info* const object = primary_object(routine);
     if (!object) return;
-    const step_record* const step = step_about(*object);
+    step_record* const step = step_about(*object);
     if (step) return_to_own_record(*step, false);  // nobody waits for a lock to give it up
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
-        if (reread_row(routine, false)) {
+        if (row_keeper::renew([&] { return reread_row(routine, false); })) {
+            if (step) keep_fields(*step);
             if (redisplay) show_row(routine);
         } else if (is_absent_record() && step && !(scr->flags & frame_stored)) {
             leave_lost_record(routine, *object, step->own.values, redisplay);
@@ -104,7 +105,7 @@ static void show_changes_of_others(op_link routine, object_info& object) {
     const std::vector<std::uint8_t> stored = as_stored(object);
     if (stored.empty()) return;
     const std::vector<std::uint8_t> shown(object.record(), object.record() + stored.size());
-    put_into_fields(object, stored);
+    row_keeper::renew([&] { put_into_fields(object, stored); });
     if (std::ranges::equal(shown, std::span(object.record(), shown.size()))) return;
     if (!object.known.empty()) std::ranges::copy(stored, object.known.begin());
     show_row(routine);
@@ -155,23 +156,14 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
     }
 }
 
-static void perform(const mode_entry& mode) {
-    const in_program_of program(mode);
-    if (const op_link performed = table_get(mode.mode, mode_rec::m_perform)) do_procedure(performed);
-}
-
-// The routine may read other files that have a field of the screen's record, too: that record stays in the
-// fields, unless the routine has gone elsewhere in its file, or has selected anew by these values.
-void perform_mode(op_link routine) {
+// Other files that the routine reads may have a field of the screen's record, too.
+void perform_mode() {
     if (!scr->mode) return;
-    object_info* const object = scr->selection ? primary_object(routine) : nullptr;
-    if (!object || !has_current_row(routine) || only_enters(scr->mode_flags())) return perform(*scr->mode);
-    const record_place place = record_place_of(*object);
-    const row_fields fields = sel_row_fields(scr->selection);
-    row_keeper keeper;
-    keeper.start(fields);
-    perform(*scr->mode);
-    if (!is_used_since(place) && !scr->selection->has(sel_no_row_yet)) keeper.put_back();
+    step_record* const step = running_step && running_step->frame == scr ? running_step : nullptr;
+    if (step && (scr->mode->flags & mode_rec::correct)) keep_fields(*step);  // what was typed is stored now
+    const in_program_of program(*scr->mode);
+    if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);
+    if (step) give_back_reads(*step);
 }
 
 bool proc_file(op_link routine, int mode_flags) {
@@ -188,7 +180,7 @@ bool proc_file(op_link routine, int mode_flags) {
     if (is_page_of(first_page) && !(scr->caller->flags & frame_stored))
         first_page->owes_mode = true;
     else
-        perform_mode(routine);
+        perform_mode();
     return true;
 }
 

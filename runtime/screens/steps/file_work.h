@@ -18,7 +18,7 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay);
 
 // Inserts, updates or deletes as the mode says, then runs its PERFORM. False with `iserrno` after a message.
 bool proc_file(op_link routine, int mode_flags);
-void perform_mode(op_link routine);  // only that
+void perform_mode();  // only that
 
 // Empties the screen's record, except for the fields of the key that orders the screen.
 void init_ob_rec(op_link routine, object_info& object);

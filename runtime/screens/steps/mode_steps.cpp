@@ -121,6 +121,7 @@ static bool prepare(mode_step& step) {
     if (is_form(step.routine) && (step.flags & mode_rec::correct))
         note_form_values(step.routine, step.progress);
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
+    if (step.kind() == 0) keep_fields(step.record);
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
     sub_screen = 0;
@@ -298,7 +299,7 @@ static step_end finish(mode_step& step, bool was_declined) {
 // Who stays on the screen sees what is stored. Where an entry leads back to, `enter_records` shows. Who
 // leaves it takes along the record that the program has read for the caller.
 static step_end leave_by(mode_step& step, op_code code) {
-    if (step.record.owes_mode && code != op_back_to_detail) perform_mode(step.routine);
+    if (step.record.owes_mode && code != op_back_to_detail) perform_mode();
     const bool stays = code != op_break && code != op_exit;
     const bool is_led = stays ? follow_program(step.record, step.flags) : is_led_away(step.record);
     if (is_led && !stays && !has_all(step.flags, mode_rec::correct | mode_rec::process))
@@ -344,6 +345,7 @@ step_end run_between_steps(op_link routine, const std::function<walk_stop()>& st
     const scoped_value running(running_step, &step.record);
     note_start(step);
     scr->flags |= frame_stored;  // nothing of the user's waits for it
+    keep_fields(step.record);
     const walk_stop stop = statements();
     return stop.at_operation() ? leave_by(step, stop.code()) : finish(step, false);
 }

@@ -109,39 +109,53 @@ void keep_own_record() {
     own = record_place_of(object);
 }
 
+// The record comes into the fields as it is now, but for what has been changed there meanwhile. An update
+// compares that with what stood there before. False when the object has left the record, or can't compare.
+static bool renew_fields(step_record& step) {
+    object_info& object = *step.own.place.object;
+    seen_record now = seen_now(object);
+    std::vector<std::uint8_t>& seen = step.own.values;
+    const bool is_lost = is_undone(step.own.place) && has_no_record(object);
+    if (is_lost || seen.empty() || now.values.empty() || now.place.rowid != step.own.place.rowid)
+        return false;
+    std::vector<std::uint8_t> record = now.values;
+    for (const object_field& field : object.layout.fields) {
+        const auto of = [&](std::uint8_t* values) { return std::span(values + field.offset, field.width()); };
+        const auto changed = of(object.record()), old = of(seen.data()), stored = of(now.values.data());
+        if (std::ranges::equal(changed, old) || std::ranges::equal(changed, stored)) continue;
+        std::ranges::copy(changed, of(record.data()).begin());
+        std::ranges::copy(old, stored.begin());
+    }
+    put_into_fields(object, record);
+    seen = std::move(now.values);
+    return true;
+}
+
 void run_second_page(step_record& step, const std::function<void()>& page) {
-    record_place& own = step.own.place;
-    object_info& object = *own.object;
-    const std::vector<std::uint8_t> first(object.record(), object.record() + object.layout.record_size);
-    std::vector<std::uint8_t> before = first;
-    if (const auto seen = as_last_seen(object); !seen.empty())
-        copy_fl_fields(object, selected_fields(), before.data(), seen.data());
-    const io_counters used = object.count;
     const row_fields fields = sel_row_fields(scr->selection);
     row_keeper keeper;
     keeper.start(fields);
     page();
-    seen_record now = seen_now(object);
-    const bool is_lost = is_undone(own) && has_no_record(object);
-    // Files without keys don't tell what was read, nor does a record that the page has left.
-    if (is_lost || now.values.empty() || now.place.rowid != own.rowid) return keeper.put_back();
-    const bool has_stored = object.count.updates != used.updates;
-    for (const object_field& field : object.layout.fields) {
-        const auto of = [&](const std::uint8_t* record) {
-            return std::span(record + field.offset, field.width());
-        };
-        const auto old = of(before.data()), typed = of(first.data());
-        const bool typed_anew = has_stored && !std::ranges::equal(of(object.record()), old);
-        if (std::ranges::equal(typed, old) || typed_anew) continue;
-        std::ranges::copy(typed, object.record() + field.offset);
-        std::ranges::copy(old, now.values.begin() + field.offset);
-    }
-    copyout(object);
+    keeper.put_back();
+    if (!renew_fields(step)) return;
     const scoped_value<int> kept_iserrno(iserrno);
-    step.own.values = now.values;
-    if (!return_to(own, now.values, true)) return;
+    record_place& own = step.own.place;
+    if (!return_to(own, step.own.values, true)) return;
     forget_reads(own);
-    own = record_place_of(object);
+    own = record_place_of(*own.object);
+}
+
+void keep_fields(step_record& step) {
+    if (!scr->selection || !step.own.place.object || !has_current_row(scr->routine)) return;
+    step.row = sel_row_fields(scr->selection);
+    step.keeper.start(step.row);
+}
+
+void give_back_reads(step_record& step) {
+    const bool is_kept = !step.row.fields.empty() && !scr->selection->has(sel_no_row_yet);
+    if (!is_kept || is_led_away(step)) return;
+    step.keeper.put_back();
+    if (!is_unused_or_undone(step.own.place)) renew_fields(step);
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
@@ -173,9 +187,10 @@ static bool drop_strange_key(object_info& object) {
 
 bool follow_program(step_record& step, int mode_flags) {
     const record_place& own = step.own.place;
+    const scoped_value<int> kept_iserrno(iserrno);
+    give_back_reads(step);
     if (!own.object || is_unused_or_undone(own)) return false;
     object_info& object = *own.object;
-    const scoped_value<int> kept_iserrno(iserrno);
     const row_id now = record_place_of(object).rowid;
     if (!rowid_is_null(now) && now == own.rowid) {
         forget_reads(own);

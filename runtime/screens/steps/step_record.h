@@ -29,6 +29,8 @@ struct step_record {
     bool owes_mode = false;                    // a page has left it what the mode performs
     bool calls_page = false;                   // of its record, with SAME
     std::map<op_link, step_progress> pages{};  // a new record's further ones
+    row_fields row{};                          // the fields that it is to keep, once that is so
+    row_keeper keeper{};
 };
 inline step_record* running_step = nullptr;
 // Whether the current screen is one more page of that step's record.
@@ -53,9 +55,13 @@ bool return_to_own_record(const step_record& step, bool with_lock);
 // Before the user is asked again. What the step's statements have read, or a program that they have called,
 // has ended the lock of its record: it is taken anew, unless they have gone to another one.
 void keep_own_record();
-// A second page that reads the step's record again, and may store it. Then the first one goes on with the
-// record as it is now and with what the user has changed there: neither what he has cancelled on the second
-// page nor what others have stored counts as his.
+// From now on the fields keep the record, whatever is read: with what others have stored there, and with what
+// the program has assigned. They do so until it has led the user to another one.
+void keep_fields(step_record& step);
+void give_back_reads(step_record& step);
+// A second page that reads the step's record again, and may store it. Then the first one goes on in the same
+// way, with what the user has changed there: neither what he has cancelled on the second page nor what others
+// have stored counts as his.
 void run_second_page(step_record& step, const std::function<void()>& page);
 // Behind the step's last statements: stays on its own record, or goes where these have led. True when they
 // have led to another one, or have removed it: `show_where_led` tells the user.
