@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/lock_wait.h"
 #include "lib/rightful_names.h"
 
@@ -142,11 +143,13 @@ bool overwrite_file(int file, std::string_view content) {
     return written;
 }
 
-static bool replace(const std::string& path, std::string_view text, mode_t new_mode, content kind) {
+// `old` leads to the file whose rights the new one gets.
+static bool replace(const std::string& path, const std::string& old, std::string_view text, mode_t new_mode,
+                    content kind) {
     int reason = 0;
     {
         new_file file(path);
-        if (file && take_over_rights(file.descriptor(), path, new_mode, kind) &&
+        if (file && take_over_rights(file.descriptor(), old, new_mode, kind) &&
             write_all(file.descriptor(), text) && file.put_in_place())
             return true;
         reason = errno;
@@ -156,15 +159,18 @@ static bool replace(const std::string& path, std::string_view text, mode_t new_m
 }
 
 bool replace_file(const std::string& path, std::string_view text, mode_t new_mode) {
-    return replace(path, text, new_mode, content::of_the_file);
+    return replace(path, path, text, new_mode, content::of_the_file);
 }
 
-static bool replace_or_overwrite(const std::string& path, std::string_view text, mode_t new_mode,
-                                 content kind) {
-    if (replace(path, text, new_mode, kind)) return true;
+static bool replace_or_overwrite(const std::string& path, const std::string& old, std::string_view text,
+                                 mode_t new_mode, content kind) {
+    if (replace(path, old, text, new_mode, kind)) return true;
     const int reason = errno;
-    if ((reason == EACCES || reason == EPERM) && access(path.c_str(), F_OK) == 0) {
-        const file_descriptor file(open_rightly_named(path, O_WRONLY));
+    struct stat there, meant;
+    const bool is_old =
+        stat(path.c_str(), &there) == 0 && stat(old.c_str(), &meant) == 0 && is_same_file(there, meant);
+    if (is_old && (reason == EACCES || reason == EPERM)) {
+        const file_descriptor file(open_rightly_named(old, O_WRONLY));
         return file && overwrite_file(file.get(), text);
     }
     errno = reason;
@@ -172,7 +178,11 @@ static bool replace_or_overwrite(const std::string& path, std::string_view text,
 }
 
 bool replace_or_overwrite_file(const std::string& path, std::string_view text, mode_t new_mode) {
-    return replace_or_overwrite(path, text, new_mode, content::of_the_file);
+    return replace_or_overwrite(path, path, text, new_mode, content::of_the_file);
+}
+
+bool replace_held_file(const std::string& path, int held, std::string_view text) {
+    return replace_or_overwrite(path, system_name(held), text, 0666, content::of_the_file);
 }
 
 // Nothing can be put in the place of a device or a pipe. Neither of the file behind /dev/stdout, which its
@@ -188,7 +198,7 @@ static std::optional<file_descriptor> open_stream(const std::string& path) {
 
 bool write_named_output(const std::string& path, std::string_view text, mode_t new_mode) {
     std::optional<file_descriptor> stream = open_stream(path);
-    if (!stream) return replace_or_overwrite(path, text, new_mode, content::output);
+    if (!stream) return replace_or_overwrite(path, path, text, new_mode, content::output);
     return *stream && write_all(stream->get(), text) && stream->close();
 }
 

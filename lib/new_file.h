@@ -51,6 +51,8 @@ bool overwrite_file(int file, std::string_view content);
 // `replace_file` for a file that may lie in a directory of somebody else's. There it is written over: so this
 // is not for what can't be made again.
 bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);
+// The same for what was made of a file that is still open: others may have put one there that they can read.
+bool replace_held_file(const std::string& path, int held, std::string_view content);
 
 // The same for a name that the user gave, which may also be a device, a pipe or the standard output. What is
 // written there was never in the old file: one of another user's gives it no more rights than a new file has.

@@ -16,14 +16,15 @@
 namespace painter {
 
 std::optional<source_file> read_source(const std::string& path) {
+    held_file held(path);
     struct stat status;
-    if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) {  // a pipe would be waited for
+    if (fstat(held.file.get(), &status) == 0 && !S_ISREG(status.st_mode)) {  // a pipe would be waited for
         errno = EINVAL;
         return {};
     }
-    std::optional<std::string> text = file_contents(path);
+    std::optional<std::string> text = file_contents(held.path());
     if (!text) return {};
-    return source_file{path, std::move(*text)};
+    return source_file{path, std::move(*text), std::move(held)};
 }
 
 static std::string with_last_line_feed(std::string text) {
@@ -56,16 +57,16 @@ std::optional<source_range> cut_range(std::string_view source, int first_line, i
     return range;
 }
 
-std::string keep_beside(const std::string& path, std::string_view text, mode_t most) {
-    file_rights source{};
-    const bool has_source = read_rights(path, source);
-    source.st_mode &= most & 0666;
+std::string keep_beside(const source_file& source, std::string_view text, mode_t most) {
+    file_rights rights{};
+    const bool has_rights = read_rights(source.held.path(), rights);
+    rights.st_mode &= most & 0666;
     for (int number = 1;; number++) {
-        const std::string name = path + ".kept" + (number > 1 ? std::to_string(number) : "");
+        const std::string name = source.path + ".kept" + (number > 1 ? std::to_string(number) : "");
         file_descriptor file(name, O_WRONLY | O_CREAT | O_EXCL, 0600);
         if (!file && errno == EEXIST) continue;
         if (!file) return {};
-        if ((!has_source || give_rights_of(source, file.get())) && write_all(file.get(), text) &&
+        if ((!has_rights || give_rights_of(rights, file.get())) && write_all(file.get(), text) &&
             fsync(file.get()) == 0 && file.close())
             return name;
         const int reason = errno;
@@ -76,12 +77,15 @@ std::string keep_beside(const std::string& path, std::string_view text, mode_t m
 }
 
 static save_result replace_source(source_file& file, std::string_view new_text) {
-    const std::optional<source_file> now = read_source(file.path);
+    std::optional<source_file> now = read_source(file.path);
     if (!now && errno != ENOENT) return {save_status::failed, errno, {}};
     // The new text may be there from an attempt that failed only after the renaming.
     if (!now || (now->text != file.text && now->text != new_text))
         return {save_status::changed_by_another, 0, {}};
-    if (!replace_or_overwrite_file(file.path, new_text)) return {save_status::failed, errno, {}};
+    if (!replace_held_file(file.path, now->held.file.get(), new_text))
+        return {save_status::failed, errno, {}};
+    now = read_source(file.path);
+    if (now && now->text == new_text) file.held = std::move(now->held);
     file.text = new_text;
     return {};
 }
@@ -89,7 +93,7 @@ static save_result replace_source(source_file& file, std::string_view new_text) 
 save_result save_source(source_file& file, std::string_view new_text, const std::string& holder) {
     if (new_text == file.text) return {save_status::unchanged, 0, {}};
     save_result result = replace_source(file, new_text);
-    if (!result) result.kept_in = holder.empty() ? keep_beside(file.path, new_text) : holder;
+    if (!result) result.kept_in = holder.empty() ? keep_beside(file, new_text) : holder;
     return result;
 }
 

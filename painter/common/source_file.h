@@ -14,11 +14,15 @@
 #include <string>
 #include <string_view>
 
+#include "lib/held_file.h"
+
 namespace painter {
 
 struct source_file {
     std::string path;
     std::string text;  // as it was read, or last saved
+    // What the path led to then: others may put a file there that they can read.
+    held_file held{std::string(), file_descriptor()};
 };
 
 // None, with the reason in `errno`, when the file can't be read.
@@ -41,7 +45,7 @@ std::optional<source_range> cut_range(std::string_view source, int first_line, i
 // Writes the text to a new file beside the source and gives its name; or none, with the reason in `errno`. A
 // text kept earlier is left alone, and nobody can read this one who can't read the source, or isn't meant to
 // by `most`.
-std::string keep_beside(const std::string& path, std::string_view text, mode_t most = 0666);
+std::string keep_beside(const source_file& source, std::string_view text, mode_t most = 0666);
 
 enum class save_status { saved, unchanged, changed_by_another, failed };
 struct save_result {

@@ -565,6 +565,26 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
         "carl earns 4711\n");
 }
 
+// Ann puts an open file in the place of a private source while carl paints it.
+TEST_F(rights, a_private_source_stays_so_while_its_name_is_another_ones) {
+    site().as("carl", R"(zordict create his; umask 077
+        printf 'screen one\n display "earns 4711" @2,3\nend_screen\nscreen two\nend_screen\n' > pay.spl)");
+    terminal carl = site().at_terminal("carl", "sh -c 'ZORDICT=$PWD/his zorpaint -S pay'");
+    carl.wait_for("Unorder");
+    site().as("ann", "mv pay.spl kept; touch pay.spl; chmod 666 pay.spl");
+    carl.type("s");
+    carl.wait_for("OK");
+    carl.type("\rp");
+    carl.wait_for("earns");
+    carl.type("j ZZ");
+    carl.wait_for("Unorder");
+    EXPECT_EQ(site().as("ann", "grep -ls 4711 pay.* reports/*; true"), "");
+    carl.hang_up();
+    carl.wait_for_end();
+    EXPECT_EQ(site().as("ann", "grep -ls 4711 pay.*; true"), "");
+    site().run("rm -r pay.* kept his* reports/*");
+}
+
 TEST_F(rights, what_is_printed_or_made_of_a_private_source_is_as_private) {
     site().as("carl", R"(zordict create his; mkdir -m 700 ~/own; cd ~/own
         printf 'screen one\n display "earns 4711" @2,3\nend_screen\nscreen two\nend_screen\n' > own.spl; chmod 600 own.spl)");

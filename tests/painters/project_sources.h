@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <utility>
 #include <vector>
 
 #include "painter/common/source_file.h"
@@ -12,10 +13,10 @@ inline std::vector<painter::source_file> compiling_sources() {
     for (const char* folder : {examples_folder, project_folder "/tests/4gl"}) {
         for (const auto& entry : std::filesystem::directory_iterator(folder)) {
             if (entry.path().extension() != ".spl") continue;
-            const painter::source_file source = painter::read_source(entry.path()).value();
+            painter::source_file source = painter::read_source(entry.path()).value();
             if (source.text.find("expect: ERROR") == std::string::npos &&
                 source.text.find("expect: FATAL") == std::string::npos)
-                sources.push_back(source);
+                sources.push_back(std::move(source));
         }
     }
     return sources;

@@ -190,7 +190,7 @@ void doed() {
 }
 
 void doprint() {
-    if (const auto range = range_of_unit()) spool_listing(range->text, names.splname);
+    if (const auto range = range_of_unit()) spool_listing(range->text, pnt_file->source_name());
 }
 
 int paint_source(bool skip_include_files) {

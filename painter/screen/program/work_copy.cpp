@@ -61,8 +61,8 @@ bool work_copy::set_aside_earlier_text() const {
     struct stat rights;
     if (!left || fstat(lock.get(), &rights) != 0) return false;
     return left->text.empty() || left->text == source.text ||
-           !painter::keep_beside(source.path, left->text, rights.st_mode).empty() ||
-           !painter::keep_beside(path, left->text, rights.st_mode).empty();
+           !painter::keep_beside(source, left->text, rights.st_mode).empty() ||
+           !painter::keep_beside(*left, left->text, rights.st_mode).empty();
 }
 
 work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
@@ -89,7 +89,7 @@ bool work_copy::store(std::string new_text) {
         new_file file(path);
         // A second descriptor keeps the lock that a new file has.
         file_descriptor next_lock(file ? fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0) : -1);
-        const bool is_written = next_lock && take_rights_of(file.descriptor(), source.path) &&
+        const bool is_written = next_lock && take_rights_of(file.descriptor(), source.held.path()) &&
                                 write_all(file.descriptor(), new_text) && file.put_in_place();
         reason = errno;
         if (next_lock && is_named(next_lock, path)) {

@@ -32,6 +32,7 @@ class work_copy {
     painter::save_result copy_back();
     bool remove();
     const std::string& name() const { return path; }
+    std::string source_name() const { return source.held.path(); }  // of the one that was read
 
   private:
     opening take_lock();
