@@ -214,8 +214,12 @@ reading read_enquiry(std::string_view source_name, std::string text, error_repor
     return reading::errors;
 }
 
+held_file enquiry_file{std::string(), file_descriptor()};
+
 reading read_enquiry_file(const std::string& path, error_reports reports) {
-    std::optional<std::string> text = file_contents(path);
+    enquiry_file = held_file(path);
+    if (is_strangers_pipe(enquiry_file.file.get())) return reading::cant_open;
+    std::optional<std::string> text = file_contents(enquiry_file.path());
     return text ? read_enquiry(path, std::move(*text), reports) : reading::cant_open;
 }
 
