@@ -82,9 +82,13 @@ static std::string file_address(const std::string& path) {
     return "file://" + url_path(path[0] == '/' ? path : current_directory() + '/' + path);
 }
 
-// The processor gets it, too.
+// The processor gets it, too. A colleague's pipe would be waited for.
 static file_descriptor hold(const std::string& path) {
     file_descriptor file(open_rightly_named(path, O_PATH));
+    if (is_strangers_pipe(file.get())) {
+        file.close();
+        errno = EACCES;
+    }
     if (file) fcntl(file.get(), F_SETFD, 0);
     return file;
 }
