@@ -6,6 +6,7 @@
 #include "display/client/services.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "printmgr/actions/actions.h"
 #include "printmgr/output/pcl_form.h"
 #include "printmgr/output/printing.h"
@@ -143,9 +144,12 @@ void hp_form_file() {
     pcl_answers answers;
     if (!answers.hp_form_name_maint() || answers.talvenformval() != field_verdict::accepted) return;
     show_progress(phrase(txt::now_converting, answers.source));
-    const std::optional<std::string> pcl = file_contents(answers.source);
+    const held_file source(answers.source);
+    const bool is_pipe = is_strangers_pipe(source.file.get());
+    const std::optional<std::string> pcl = is_pipe ? std::nullopt : file_contents(source.path());
     clrmsg();
     if (!pcl) return mess(txt::cannot_open_file, in_quotes(answers.source));
+    const narrower_mask mask(mode_of_copy(source.path(), answers.target));
     if (write_output_file(answers.target, pcl_to_form(*pcl, answers.size[0] == 'W')))
         mess(txt::form_file, in_quotes(answers.target), txt::created);
 }
