@@ -43,6 +43,25 @@ TEST(new_file, a_file_in_a_closed_directory_is_written_over_only_on_request_and_
     std::filesystem::remove_all(directory);
 }
 
+// As a colleague does while the user changes his private text.
+TEST(new_file, a_private_file_is_replaced_by_a_private_one_though_an_open_one_has_its_name) {
+    std::string directory = "/tmp/new_fileXXXXXX";
+    ASSERT_TRUE(mkdtemp(directory.data()));
+    const std::string path = directory + "/pay";
+    std::ofstream(path) << "earns 4711";
+    chmod(path.c_str(), 0600);
+    const file_descriptor read(path, O_PATH);
+    std::filesystem::rename(path, directory + "/taken");
+    std::ofstream(path) << "open";
+    chmod(path.c_str(), 0666);
+    EXPECT_TRUE(replace_held_file(path, read.get(), "earns 4712"));
+    struct stat now {};
+    EXPECT_EQ(stat(path.c_str(), &now), 0);
+    EXPECT_EQ(now.st_mode & 0777, 0600U);
+    EXPECT_EQ(file_contents(path), "earns 4712");
+    std::filesystem::remove_all(directory);
+}
+
 TEST(new_file, nobody_reads_half_of_a_file_that_is_written_over) {
     std::string path = "/dev/shm/settledXXXXXX";
     const file_descriptor file(mkstemp(path.data()));
