@@ -17,7 +17,7 @@ static bool save_current(object_info& object) {
     known.resize(2 * size);
     const bool is_found = object_io(object, io_op::saved_copy, mode_reached, known.data() + size) == 0;
     if (is_found) object.rowid = isrowid;
-    if (!is_found || same_key(object, object.o_index, known.data(), known.data() + size)) known.resize(size);
+    if (!is_found || std::memcmp(known.data(), known.data() + size, size) == 0) known.resize(size);
     return is_found;
 }
 

@@ -6,7 +6,8 @@
 //    gap where that record would stand, or beyond the end that was met.
 // 2. A record that is deleted or gets another key leaves the place where it was. Behind the program's own
 //    UPDATE, a GET CURRENT goes to the new one.
-// 3. By another key, reading goes on from the same record, be it gone; from a gap, at the start of the file.
+// 3. By another key, reading goes on from the same record as it was read, be it changed or gone; from a gap,
+//    at the start of the file.
 // 4. Behind an INSERT an indexed file has no place. One in memory, or without keys, stands on the new record.
 // 5. Nothing else moves it. What must use the file in between, be it a SELECT, a SERIAL or the header of a
 //    page, notes the place and gives it back; so does a file that is closed for a CALL or for want of

@@ -127,11 +127,22 @@ static bool stand_on_same(object_info& object) {
     return same_key(object, 1, object.known.data(), scratch_record());
 }
 
+// Behind the program's own UPDATE, the record also as it was read: that is its place by every key.
+static bool keep_found(object_info& object) {
+    if (!keep_known(object)) return false;
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    if (!(object.o_flags & ob_rewritten) || object.known.size() > size) return true;
+    object.known.resize(2 * size);
+    if (object_io(object, io_op::saved_copy, mode_reached, object.known.data() + size) != 0)
+        object.known.resize(size);
+    return true;
+}
+
 int pos_index(object_info& object, int index) {
     if (need_open(object) != 0) return -1;
     if (index <= 0 || index == object.o_index) return 0;
     if (object.o_flags & ob_rewritten) leave_loop(object);
-    const bool was_known = !object.known.empty(), has_record = !has_no_record(object) && keep_known(object);
+    const bool was_known = !object.known.empty(), has_record = !has_no_record(object) && keep_found(object);
     const bool was_there = has_record || is_noted_as_gone(object) ||
                            (object.place == object_info::at_record && save_passed(object));
     object.o_index = static_cast<std::int16_t>(index);
@@ -139,9 +150,11 @@ int pos_index(object_info& object, int index) {
     if (!was_there) {
         pos_file(object, get_first, scratch_record());
     } else if (has_record && stand_on_same(object)) {
-        object.place = object_info::at_record;
-        if (!was_known) object.known.clear();
-        begin_way(object, scratch_record(), record_number(isrowid), record_number(isrowid));
+        const std::uint8_t* const found = record_at_place(object, object.known);
+        const bool is_there = same_key(object, index, found, scratch_record());
+        begin_way(object, found, record_number(isrowid), record_number(isrowid));
+        object.place = is_there ? object_info::at_record : object_info::moved_record;
+        if (is_there) object.known.resize(was_known ? object.layout.record_size : 0);
         note_on_way(object);
         ++object.count.positions;
     } else {

@@ -82,8 +82,8 @@ inline void forget_place(object_info& object) {
     object.known.clear();
     object.taken_numbers.clear();
 }
-// Of a record that has got another key since the file came to it, `known` holds two copies: the one that the
-// program has, and behind it the one with the key at which the file stands.
+// Of a record that has changed since the file came to it, `known` holds two copies: the one that the program
+// has, and behind it the one with the keys at which it stood.
 inline const std::uint8_t* record_at_place(const object_info& object,
                                            const std::vector<std::uint8_t>& known) {
     const auto size = static_cast<std::size_t>(object.layout.record_size);

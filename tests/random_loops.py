@@ -645,6 +645,7 @@ class Walk(Model):
         self.fields = dict(k=0, g=0, v=0)
         self.current = None  # the number of the record
         self.last = None  # that, and its values, also when it is gone
+        self.found = None  # these as they were read, whatever the program has changed
         self.is_open = False  # for an UPDATE
         self.inserted = False  # nothing to go on from
         self.index, self.place = 1, (-END,)
@@ -669,6 +670,7 @@ class Walk(Model):
         record = self.records[number]
         self.index, self.place = index, self.key(number, index)
         self.current, self.last, self.last_born = number, (number, dict(record)), self.born[number]
+        self.found = dict(record)
         self.is_open, self.inserted, self.is_blurred = True, False, False
         self.fields.update({field: record[field] for field in "kgv"})
 
@@ -731,12 +733,10 @@ class Walk(Model):
         """False where the handbook doesn't tell the place by another key."""
         if index == self.index or self.inserted:
             return True
-        if self.is_blurred and not self.is_there():
-            return False
-        if self.is_there():
+        if self.is_there() and self.key(self.current, index) == self.key(self.current, index, self.found):
             place = self.key(self.current, index)
         elif self.last:
-            number, record = self.last
+            number, record = self.last[0], self.found
             if self.kind == "MEMORY" and index == 2 and any(each["g"] == record["g"] for each in self.records.values()):
                 return False
             place = self.key(number, index, record) if self.kind == "INDEXED" or index != 2 else (record["g"], 0)

@@ -316,10 +316,10 @@ static int cisam_rewrite(cisam_node& node, const io_call& call) {
     if (note_change(node, in_trans,
                     tr_update(call.handle, whole(node, record), in_trans, std::cref(change))) != 0)
         return -1;
-    if (held)
-        keep_found(node, call, record);
-    else
+    if (!held)
         node.found_as.clear();
+    else if (node.found_as.empty() && node.copy_valid)  // whichever of its keys has changed
+        node.found_as = node.saved;
     set_current(node, record, node.lock != unlocked);
     return 0;
 }

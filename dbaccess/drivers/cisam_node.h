@@ -12,7 +12,7 @@ struct cisam_node {
     // The current record as last read or written. Empty: the file is not open.
     std::vector<std::uint8_t> saved;
     // The record at whose place the file stands, as it was when the file came to it: of the current one, once
-    // that has got another key, or of one that the program has passed.
+    // that was written or has got another key, or of one that the program has passed.
     std::vector<std::uint8_t> found_as;
     std::int32_t passed = -1;  // the number of that one
     std::int32_t number = -1;  // of the current record; -1: none

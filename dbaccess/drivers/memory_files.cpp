@@ -66,6 +66,7 @@ struct mem_handle {
     side of_equal = side::before;        // where the place is, seen from those with that key
     int gone = 0;                        // the number of the deleted record that `sought` shows; 0: of none
     std::vector<std::uint8_t> known{};   // the current record as read, once another handle has changed it
+    std::vector<std::uint8_t> found{};   // the same, once this one has given it another key
 
     const mem_index& index() const { return file->indexes[key]; }
     void place(side where, int number) {
@@ -77,6 +78,7 @@ struct mem_handle {
     void stand_on(int number) {
         current = number;
         known.clear();
+        found.clear();
         place(side::on, number);
     }
 };
@@ -334,6 +336,7 @@ static int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call
     for (auto& other : store.handles)
         if (&other != &handle && other.file == &file && other.current == number && other.known.empty())
             other.known = before;
+    if (!changed.empty() && handle.found.empty()) handle.found = before;
     for (const int key : changed) {
         leave_index(store, file, key, number, before.data());
         enter_index(store, file, key, number);
@@ -360,10 +363,11 @@ static int mem_saved_copy(const mem_handle& handle, const io_call& call) {
     const bool is_gone = (call.mode & mode_reached) && handle.gone != 0;
     if (handle.current == 0 && !is_gone) return io_fail(ISERR_NO_CURRENT);
     const memfile& file = *handle.file;
-    const std::uint8_t* const known = is_gone                ? handle.sought.data()
-                                      : handle.known.empty() ? file.records.at(handle.current)
-                                                             : handle.known.data();
-    std::memcpy(call.record, known, file.records.length());
+    const auto& known = (call.mode & mode_reached) && !handle.found.empty() ? handle.found : handle.known;
+    const std::uint8_t* const record = is_gone         ? handle.sought.data()
+                                       : known.empty() ? file.records.at(handle.current)
+                                                       : known.data();
+    std::memcpy(call.record, record, file.records.length());
     isrecnum = is_gone ? handle.gone : handle.current;
     return 0;
 }
