@@ -92,9 +92,9 @@ static bool return_to_record(object_info& object, const row_id& rowid) {
     const bool same_place = same_key(object, object.o_index, record_at_place(object, object.known), record);
     if (stands_beside_record(object)) return same_place;
     if (object.place == object_info::passed_record)
-        return same_place && same_key(object, 1, object.known.data(), record);
+        return same_place && is_same_record(object, object.known.data(), record);
     object.place = same_place ? object_info::at_record : object_info::moved_record;
-    return same_key(object, 1, object.known.data(), record);
+    return is_same_record(object, object.known.data(), record);
 }
 
 // A file that was open before goes on where it was.

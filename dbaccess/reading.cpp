@@ -45,6 +45,13 @@ bool same_key(const object_info& object, int number, const std::uint8_t* a, cons
     });
 }
 
+bool is_same_record(const object_info& object, const std::uint8_t* a, const std::uint8_t* b) {
+    const auto unique =
+        std::ranges::find_if(object.keys, [](const auto& key) { return !(key.flags & ISDUPS); });
+    const int number = static_cast<int>(unique - object.keys.begin()) + 1;
+    return same_key(object, 1, a, b) && (number == 1 || same_key(object, number, a, b));
+}
+
 // --- remembered field lists
 
 static void remember_list(object_info& object, std::uint32_t list) {
@@ -124,7 +131,7 @@ static bool stand_on_same(object_info& object) {
     isrowid = object.rowid;
     if (rowid_is_null(isrowid) || object_io(object, io_op::read_rowid, 0, scratch_record()) != 0)
         return false;
-    return same_key(object, 1, object.known.data(), scratch_record());
+    return is_same_record(object, object.known.data(), scratch_record());
 }
 
 // Behind the program's own UPDATE, the record also as it was read: that is its place by every key.
@@ -337,7 +344,7 @@ int reread_known(object_info& object, std::uint32_t options, std::uint8_t* recor
     const auto place = object.place;
     const bool was_read = reread(object, options, record) == 0;
     const int error = was_read ? err_changed_by_another : iserrno;
-    const bool is_same = was_read && same_key(object, 1, known.data(), record);
+    const bool is_same = was_read && is_same_record(object, known.data(), record);
     object.selected = selected;
     object.known = std::move(known);
     object.place = place;

@@ -100,6 +100,9 @@ bool is_open_to_others(const object_info& object);
 
 // Whether two records have the same value in key `number`.
 bool same_key(const object_info& object, int number, const std::uint8_t* a, const std::uint8_t* b);
+// A record's number can come back with another one. The first key tells, and where that takes equal values,
+// also the first UNIQUE one.
+bool is_same_record(const object_info& object, const std::uint8_t* a, const std::uint8_t* b);
 
 // The object is about to change its file: it takes part in the transaction, unless the file doesn't.
 void join_transaction(object_info& object);

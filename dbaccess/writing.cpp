@@ -202,7 +202,7 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
 static int check_kept(object_info& object) {
     std::uint8_t* const kept = scratch_record();
     if (object.known.empty() || object_io(object, io_op::saved_copy, 0, kept) != 0) return 0;
-    return same_key(object, 1, object.known.data(), kept) ? 0 : io_fail(err_changed_by_another);
+    return is_same_record(object, object.known.data(), kept) ? 0 : io_fail(err_changed_by_another);
 }
 
 // Nobody's record but the one that the program has read is deleted, also after a wait.

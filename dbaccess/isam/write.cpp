@@ -78,9 +78,11 @@ static void take_entry(file_change& change, int order, const index_key& key, con
     change.error = error == ISERR_LOCKED ? ISERR_KEY_LOCKED : error;
 }
 
-// A number for a new record: the first free one from `from` on that no other process has locked, else the
-// next.
-static std::uint32_t take_number(file_change& change, std::uint32_t from, bool& appended) {
+// A number for a new record: the first free one from `from` on that nobody else has locked, else the next.
+// This process may have deleted a record through one handle that it has locked through another, which would
+// take the new one for it.
+static std::uint32_t take_number(const isam_handle& handle, file_change& change, std::uint32_t from,
+                                 bool& appended) {
     tree tree;
     tree_path path;
     tree_entry wanted = {};
@@ -91,7 +93,9 @@ static std::uint32_t take_number(file_change& change, std::uint32_t from, bool& 
             tree_entry entry = {};
             std::memcpy(entry.data(), path_entry(tree, path), 4);
             std::uint32_t number = get_be32(entry.data());
-            if (!locked_elsewhere(change.file->control, number)) {
+            const bool is_back = number == from;
+            if (!locked_elsewhere(change.file->control, number) &&
+                (is_back || !other_handle_locks(handle, number))) {
                 tree_remove(change, 0, 0, entry.data());
                 appended = false;
                 return number;
@@ -114,7 +118,7 @@ static int insert(const change_order& how, const std::uint8_t* record, std::uint
     file_change change;
     if (int error = begin(how, change)) return error;
     bool appended;
-    number = take_number(change, number, appended);
+    number = take_number(how.handle, change, number, appended);
     tree_entry entry;
     int order = 0;
     for (const index_key& key : file.keys) {
