@@ -287,7 +287,8 @@ static int open_for(mode_t use, const std::string& path, int flags, mode_t mode 
 }
 
 int open_rightly_named(const std::string& path, int flags, mode_t mode) {
-    return open_for((flags & O_ACCMODE) == O_RDONLY ? S_IROTH : S_IWOTH, path, flags, mode);
+    const mode_t use = (flags & O_ACCMODE) == O_RDONLY ? S_IROTH : S_IWOTH;
+    return open_for(use, path, flags & O_PATH ? flags & ~O_ACCMODE : flags, mode);
 }
 
 file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {

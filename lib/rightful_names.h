@@ -11,9 +11,9 @@
 #include "lib/descriptor.h"
 
 // As `open`; -1 with EACCES for a link that doesn't count. Nothing is created or emptied through such a one.
-// Nor is another user's pipe opened, which could keep the program waiting for ever, unless without an end
+// Nor is another user's pipe opened, which could keep the program waiting for ever, unless as a place
 // (O_PATH); nor, for writing, his terminal or other device. With O_NOFOLLOW, a link at the end fails as it
-// does there.
+// does there. A place that will be written to is opened as such, too: O_PATH | O_RDWR.
 int open_rightly_named(const std::string& path, int flags, mode_t mode = 0666);
 bool is_strangers_pipe(int file);  // unless this program got it as its input or output
 

@@ -28,9 +28,8 @@ static int pipe_open(const io_call& call) {
     if (!pipe || fstat(pipe.get(), &status) != 0) return -1;
     // Few programs say whether they will read or write: their first record tells.
     if (S_ISFIFO(status.st_mode) && !(call.mode & mode_read_only)) return pipe.release();
-    // As a place it was judged for who only reads there.
-    if (!(call.mode & mode_read_only) && !is_rightly_named(pipe.get(), path)) return errno = EACCES, -1;
-    return open_pipe_end(pipe.get(), call.mode & mode_read_only ? O_RDONLY : O_WRONLY);
+    return call.mode & mode_read_only ? open_pipe_end(pipe.get(), O_RDONLY)
+                                      : open_rightly_named(path, O_WRONLY);
 }
 
 static bool is_unused(int handle) {

@@ -315,7 +315,7 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
 
 isam_file* find_open(const std::string& path, bool for_changes) {
     if (open_files.empty()) return nullptr;
-    file_descriptor index(open_rightly_named(path + ".idx", O_PATH));
+    file_descriptor index(open_rightly_named(path + ".idx", O_PATH | (for_changes ? O_RDWR : O_RDONLY)));
     struct stat status;
     if (!index || fstat(index.get(), &status) != 0) return nullptr;
     isam_file* found = nullptr;
@@ -323,8 +323,7 @@ isam_file* find_open(const std::string& path, bool for_changes) {
         if (file->index.inode == status.st_ino && file->index.device == status.st_dev &&
             (found == nullptr || found->only_readable))
             found = file.get();
-    // As a place the index was judged for who only reads there.
-    return found && for_changes && !is_rightly_named(index.get(), path + ".idx") ? nullptr : found;
+    return found;
 }
 
 int open_file(const std::string& path, file_use use, bool exclusive, isam_file*& file) {
