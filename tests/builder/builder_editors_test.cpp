@@ -1,5 +1,9 @@
 // The builder's main screen, and the editors that its menus open: what the user does there ends up in the
 // file.
+#include <algorithm>
+#include <iterator>
+#include <set>
+
 #include "tests/builder/builder_fixture.h"
 #include "tests/support/screen_picture.h"
 
@@ -14,7 +18,14 @@ struct editing {
 };
 
 struct editors : builder_test {
-    // After the steps the main screen must be on top again.
+    static std::set<std::string> words_of(std::string text) {
+        for (char& letter : text)
+            if (!std::isalnum(static_cast<unsigned char>(letter)) && letter != '-') letter = ' ';
+        std::istringstream words(text);
+        return {std::istream_iterator<std::string>(words), {}};
+    }
+
+    // After the steps the main screen must be on top again, and nothing else may have come into the file.
     void check(const std::vector<editing>& cases) {
         for (const editing& each : cases) {
             SCOPED_TRACE(each.saved);
@@ -24,6 +35,9 @@ struct editors : builder_test {
             const std::string text = save(user);
             EXPECT_NE(text.find(each.saved), std::string::npos) << text;
             run_enquiry("-bc test");
+            if (each.saved.find("format is rpt") != std::string::npos) continue;  // a whole report came
+            const std::set<std::string> known = words_of(each.enquiry + each.saved + " format is lst");
+            EXPECT_TRUE(std::ranges::includes(known, words_of(text))) << text;
         }
     }
 };
