@@ -4,6 +4,7 @@
 #include "lib/text.h"
 #include "tests/painters/painter_fixture.h"
 #include "tests/support/documentation.h"
+#include "tests/support/screen_picture.h"
 #include "tests/support/scripted_client.h"
 
 namespace {
@@ -121,6 +122,42 @@ TEST_F(screen_browsers, fields_are_picked_from_sixty_objects_and_two_dictionarie
     EXPECT_EQ(save(user),
               "screen s primary parts\ndetail\n\taccept part-sales[2] @1,1\n\taccept part-sales[3] "
               "@3,1\nend_screen\n");
+}
+
+TEST_F(screen_browsers, lists_stand_above_what_is_known_of_their_entries) {
+    make_small_dictionary();
+    terminal user = paint("screen s primary parts\ndetail\n\taccept part-sales[2] @1,1\nend_screen\n");
+    go_to(user, 3, 1);
+    press_and_compare(
+        user, {
+                  {"f",
+                   {0, 0},
+                   " {r}FIELDS IN OBJECT{} - parts\n"
+                   "\n"
+                   "  {r}part-no                             {}\n"
+                   "  part-name\n"
+                   "  part-price\n"
+                   "  part-sales[1]\n"
+                   "* part-sales[2]\n"
+                   "  part-sales[3]\n"},
+                  {keys::help + keys::down + keys::down,
+                   {14, 0},
+                   "┌──────────────────────────────────────────────────────────────────────────────┐\n"
+                   "│ Description :                                                                │\n"
+                   "│ Picture:  9(4)V9(2)                                    Type : Numeric        │\n"
+                   "│                                                                              │\n"},
+                  {"f",
+                   {14, 0},
+                   "┌──────────────────────────────────────────────────────────────────────────────┐\n"
+                   "│ *Global dictionary : firm                                                    │\n"
+                   "│  Local dictionary  :                                                         │\n"
+                   "│                                                                              │\n"
+                   "│ Find Next-dict Other-field Fields-in-Code{^}                                    │\n"
+                   "│                                                                              │\n"
+                   "│ ESC - Cancel, PageUp - Prev screen, F2 - Help, F3 - Command, F4 - Next screen│\n"
+                   "│                  Use arrow keys to position on an object                     │\n"
+                   "└──────────────────────────────────────────────────────────────────────────────┘\n"},
+              });
 }
 
 TEST_F(screen_browsers, objects_above_the_users_security_level_are_not_listed) {
