@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "tests/painters/painter_fixture.h"
+#include "tests/support/screen_picture.h"
 #include "tests/support/scripted_client.h"
 
 using namespace keys;
@@ -214,6 +215,15 @@ TEST_F(report_painting, the_browser_leads_through_its_lists_and_back) {
     press(user, "n", "shelves");
     press(user, page_up, "parts");
     press(user, enter, "part-sales[3]");
+    press_and_compare(
+        user, {{help + down + down,
+                {14, 0},
+                "┌──────────────────────────────────────────────────────────────────────────────┐\n"
+                "│ Description :                                                                │\n"
+                "│ Picture : 9(4)V9(2)                                    Type :Numeric         │\n"
+                "│                                                                              │\n"
+                "│ Select Find Other-field Fields-in-Code                                       │\n"}});
+    press(user, help, "Other");
 
     press(user, "o", "Other field");
     acknowledge(user, "a+b" + enter, "Invalid field name");
