@@ -3,6 +3,8 @@
 #include <memory>
 
 #include "curses/extras.h"
+#include "curses/x11/x_window.h"
+#include "lib/scoped_value.h"
 
 using window_owner = std::unique_ptr<WINDOW, void (*)(WINDOW*)>;
 
@@ -120,4 +122,26 @@ TEST(windows, overwrite_copies_what_both_cover) {
     EXPECT_EQ(to->last_changed[1], 1);
     overwrite(from.get(), beside.get());
     EXPECT_EQ(beside->first_changed[0], -1);
+}
+
+TEST(x_colours, come_from_the_first_attribute_and_the_letters_of_marked_text_from_the_second) {
+    std::array<colour_pair, slot_count> pairs{};
+    for (unsigned long slot = 0; slot < slot_count; slot++) pairs[slot] = {slot, 10 + slot};
+    pairs[slot_bold].foreground = pairs[slot_reverse].background;  // invisible there
+    const scoped_value colours(x_term.colours, pairs);
+    const struct {
+        int attributes;
+        colour_pair expected;
+    } cases[] = {{0, pairs[slot_normal]},
+                 {A_BOLD, pairs[slot_bold]},
+                 {A_DIM, pairs[slot_dim]},
+                 {A_BLINK | A_DIM, pairs[slot_dim]},
+                 {A_BLINK, pairs[slot_blinking]},
+                 {A_ALTCHARSET | A_REVERSE | A_DIM, pairs[slot_box]},
+                 {A_REVERSE | A_BOLD, pairs[slot_reverse]},
+                 {A_REVERSE | A_DIM, {slot_dim, 10 + slot_reverse}},
+                 {A_UNDERLINE | A_BOLD, {10 + slot_reverse, 10 + slot_underline}},
+                 {A_UNDERLINE, pairs[slot_underline]}};
+    for (const auto& one : cases)
+        EXPECT_EQ(colours_of(static_cast<cell>('a' | one.attributes)), one.expected) << one.attributes;
 }
