@@ -1,23 +1,12 @@
 // What the desk's forms and lists look like, whole.
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "tests/mail/mail_site.h"
 #include "tests/support/screen_changes.h"
 
 using namespace keys;
-
-struct step {
-    std::string typed, awaited, shown;
-};
-
-static void expect_looks(const mail_site& site, const std::vector<step>& steps) {
-    mail_desk ann(site, "ann");
-    screen_changes look(ann, 1);
-    for (const step& each : steps) {
-        ann.press(each.typed, each.awaited);
-        EXPECT_EQ(look(), each.shown) << testing::PrintToString(each.typed);
-    }
-}
 
 TEST(mail_screens, look_as_they_should) {
     mail_site site;
@@ -26,8 +15,18 @@ TEST(mail_screens, look_as_they_should) {
     store(site.notes("ann") / "Lteam", "bob\ncarl\n");
     store(site.notes("ann") / ".TELEDEX", "Zed\tAcme\t111\nMum\tHome\t222\n");
     store(site.notes("ann") / ".internet", "Zoe:zoe@example.com:Y\n");
-    expect_looks(site, {
-                           {"", "Subject(s) - 2", R"(
+    site.write_file("one.txt", "first\n");
+    site.write_file("two.txt", "second\n");
+    site.run("mkdir empty; touch -d '2021-03-01 09:05' *.txt empty ..");
+    mail_desk ann(site, "ann");
+    screen_changes changes(ann, 1);
+    const auto look = [&] {  // a directory has another size on each kind of disk
+        static const std::regex of_this_machine("(Directory: |/ +Mar  1 09:05 )[^│]*│");
+        return std::regex_replace(changes(), of_this_machine, "$1...│");
+    };
+    expect_looks(ann, look,
+                 {
+                     {"", "Subject(s) - 2", R"(
 1|────────────────┬───────────────────────────────────────────────────────────────
 2| Folders        │ Date  Time  From     Size   Subject(s) - 2    Total -    1KB  {u1-14}
 3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch
@@ -36,7 +35,7 @@ TEST(mail_screens, look_as_they_should) {
 6-19|                │
 20|────────────────┴───────────────────────────────────────────────────────────────
 21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra)"},
-                           {"r", "Show next screen", R"(
+                     {"r", "Show next screen", R"(
 1|────────────────────────────────────────────────────────────────────────────────
 2|From bob Mon Mar  1 09:00:00 2021
 3|From: bob
@@ -49,7 +48,7 @@ TEST(mail_screens, look_as_they_should) {
 20|────────────────────────────────────────────────────────────────────────────────
 21|Next Prev N-Subj P-Subj Send Move Copy Delete Reply Forward Print Edit Extra  {r0-3}
 23|Show next screen)"},
-                           {cancel + "x", "Search for text in one or more folders", R"(
+                     {cancel + "x", "Search for text in one or more folders", R"(
 1|────────────────┬───────────────────────────────────────────────────────────────
 2| Folders        │ Date  Time  From     Size   Subject(s) - 2    Total -    1KB  {u1-14}
 3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch        ┌─────────────────┐
@@ -72,7 +71,7 @@ TEST(mail_screens, look_as_they_should) {
 20|────────────────┴───────────────────────────────────────────────────────────────
 21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra  {u72-76}
 23|Search for text in one or more folders)"},
-                           {"d", "Accept the current values", R"(
+                     {"d", "Accept the current values", R"(
 3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch
 4| Read_Mail      │ Ma┌──────────────────────────────────────┐  {b1-14 r18-19 r60-79}
 5| general        │   │User Defaults                         │  {u21-33}
@@ -90,7 +89,7 @@ TEST(mail_screens, look_as_they_should) {
 18|                │   └────────────Accept─Correct────────────┘  {r33-38}
 19|                │
 23|Accept the current values)"},
-                           {cancel + "f", "Text to search for", R"(
+                     {cancel + "f", "Text to search for", R"(
 4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock  {b1-14 r18-79}
 5| general        │
 6|       ┌───────────────────────────────────────────────────────────────┐
@@ -106,7 +105,7 @@ TEST(mail_screens, look_as_they_should) {
 17|       └───────────────────────────────────────────────────────────────┘
 18|                │
 23|Text to search for)"},
-                           {cancel + cancel + "s", "Close this window", R"(
+                     {cancel + cancel + "s", "Close this window", R"(
 6|                │        ┌────────────────────────────┐
 7|                │        │                            │
 8|                │        │    2 Mail messages         │
@@ -119,7 +118,7 @@ TEST(mail_screens, look_as_they_should) {
 15-16|                │        │                            │
 17|                │        └───────────Close────────────┘  {r37-41}
 23|Close this window)"},
-                           {cancel + "i", "Add a new record", R"(
+                     {cancel + "i", "Add a new record", R"(
 1|────────────────────────────────────────────────────────────────────────────────
 2|Maintain Private Internet Address Database  {u0-41}
 3|
@@ -130,27 +129,27 @@ TEST(mail_screens, look_as_they_should) {
 21|
 22| Add Correct Remove Next-scr Prev-scr Move-Public Public  {r1-3}
 23|Add a new record)"},
-                           {cancel + down + enter, "Telephone numbers by name", R"(
+                     {cancel + down + enter, "Telephone numbers by name", R"(
 2|Telephone numbers by name
 4-5|
 21|Find Enter Modify Delete Name/company  {r0-3}
 22|
 23|Find a number)"},
-                           {"n", "Telephone numbers by company", R"(
+                     {"n", "Telephone numbers by company", R"(
 2|Telephone numbers by company)"},
-                           {cancel + "n", "Read Enter Print Old", R"(
+                     {cancel + "n", "Read Enter Print Old", R"(
 2| Date  Time  From     Subject
 21|Read Enter Print Old Delete  {r0-3}
 23|Read a news item)"},
-                           {cancel + "l", "emove-user", R"(
+                     {cancel + "l", "emove-user", R"(
 2|List  {r0-3}
 21|Select Create Delete Add-user Remove-user  {r0-5}
 23|Select another list)"},
-                           {cancel + cancel + "s", "Send mail to", R"(
+                     {cancel + cancel + "s", "Send mail to", R"(
 2|
 21|Send mail to  {u13-76}
 23|Press <F2> to show user names)"},
-                           {f2, "(L)", R"(
+                     {f2, "(L)", R"(
 2|                                   ┌──────────────────────────────────────────┐
 3|                                   │ TALVEN user names                        │  {r37-53}
 4|                                   │                                          │
@@ -166,20 +165,20 @@ TEST(mail_screens, look_as_they_should) {
 19|                                   │                                          │
 20|───────────────────────────────────└──────────────────────────────────────────┘
 23|Type in name to position on entry.)"},
-                           {cancel + "team\r", "Press Home/Cancel to send.", R"(
+                     {cancel + "team\r", "Press Home/Cancel to send.", R"(
 2|Subject:
 3-19|
 20|────────────────────────────────────────────────────────────────────────────────
 21|Send mail to team
 22|Press Home/Cancel to send.
 23|Arrow, DEL char and INS char keys can be used.)"},
-                           {"Hi\rHello" + cancel, "ttachment", R"(
+                     {"Hi\rHello" + cancel, "ttachment", R"(
 2|Subject: Hi
 3|Hello
 21|Send send-Registered Other-users copy-to-Folders Cancel Edit Attachment  {r0-3}
 22|
 23|Send the mail)"},
-                           {"a", "Include Attachments", R"(
+                     {"a", "Include Attachments", R"(
 4|  ┌─────────────────────────────────────────────────────────────────────────┐
 5|  │Include Attachments                               Encoding: M.I.M.E      │  {u3-21}
 6|  │                                                                         │
@@ -190,5 +189,54 @@ TEST(mail_screens, look_as_they_should) {
 18|  └──Add─Correct─Remove─Next-scr─Prev-scr─Encoding──────────────────────────┘  {r5-7}
 21|Send send-Registered Other-users copy-to-Folders Cancel Edit Attachment  {u61-70}
 23|Add a file to the attachment list)"},
-                       });
+                     {"a" + f2, "Select a file from the list", R"(
+1|──│File System Browser                                                      │───  {u3-21}
+2|Su│                                                                         │
+3|He│ Directory: ...│
+4|  │ File Type: All Files (*)                                                │
+5|  │                                                                         │
+6|  │ Name                                            Date/Time         Bytes │
+7|  │◆../                                             Mar  1 09:05 ...│
+8|  │ empty/                                          Mar  1 09:05 ...│
+9|  │ one.txt                                         Mar  1 09:05          6 │
+10|  │ two.txt                                         Mar  1 09:05          7 │
+14|  │                                                                         │
+18-19|  │                                                                         │
+20|──│                                                                         │───
+21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {r4-9}
+22|  └─────────────────────────────────────────────────────────────────────────┘
+23|Select a file from the list)"},
+                     {"t", "ile Type", R"(
+9|  │ one.txt                                   ┌───────────────────────────┐ │
+10|  │ two.txt                                   │ File Type                 │ │  {u48-72}
+11|  │                                           │                           │ │
+12|  │                                           │ All Files (*)             │ │  {r48-72}
+13|  │                                           │ Hidden Files (.*)         │ │
+14|  │                                           │ Spool Files (#P*)         │ │
+15|  │                                           │ Enquiry Files (*.enq)     │ │
+16|  │                                           │ 4GL Program Files (*.spl) │ │
+17|  │                                           │ Operations Files (*.op4)  │ │
+18|  │                                           │ Help Files (*.hlp)        │ │
+19|  │                                           └───────────────────────────┘ │
+21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {u21-24}
+23|)"},
+                     {cancel + "e", "Enter a file extension", R"(
+8|  │ empty/          ┌──────────────────────────────────────┐9:05       4096 │
+9|  │ one.txt         │User Defined Extension                │9:05          6 │  {u21-42}
+10|  │ two.txt         │                                      │9:05          7 │
+11|  │                 │ Extension :                          │                │  {u34-36}
+12-13|  │                 │                                      │                │
+14|  │                 └──────────────────────────────────────┘                │
+15-19|  │                                                                         │
+21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {u26-34}
+23|Enter a file extension (e.g 'enq' for *.enq files)"},
+                     {"txt" + enter + enter, "two.txt", R"(
+4|  │ File Type: User Defined Extension (*.txt)                               │
+8|  │ empty/                                          Mar  1 09:05 ...│
+9|  │ one.txt                                         Mar  1 09:05          6 │
+10|  │ two.txt                                         Mar  1 09:05          7 │
+11-14|  │                                                                         │
+21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {r4-9}
+23|Select a file from the list)"},
+                 });
 }

@@ -4,18 +4,6 @@
 
 using namespace keys;
 
-struct step {
-    std::string typed, awaited, shown;
-};
-
-static void expect_looks(terminal& user, const std::vector<step>& steps) {
-    screen_changes look(user);
-    for (const step& each : steps) {
-        press(user, each.typed, each.awaited);
-        EXPECT_EQ(look(), each.shown) << testing::PrintToString(each.typed);
-    }
-}
-
 TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
     const customers shop(7, R"(
         MENU main TITLE "Shop"
@@ -40,12 +28,13 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
             ACCEPT town @ 11,42 TITLE "Town"
         END-SCREEN)");
     terminal user = shop.start();
-    expect_looks(user, {
-                           {"", "One of them", R"(
+    expect_looks(user, screen_changes(user),
+                 {
+                     {"", "One of them", R"(
 3|    Customer  {r4-11}
 4|    All
 23|One of them)"},
-                           {enter, "Remove", R"(
+                     {enter, "Remove", R"(
 3|    Custo  {u4-8}
 4|    All    ┌───────────────────────────────────────────────┐
 5|           │ Number     10                                 │  {b13-18}
@@ -55,11 +44,11 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 9|           └───────────────────────────────────────────────┘
 17|          Find Entry Correct Remove  {r10-13}
 23|Find record by key)"},
-                           {"c" + enter, "Town?", R"(
+                     {"c" + enter, "Town?", R"(
 6|           │ Town      town10                              │  {u23-30}
 17|          Find Entry Correct Remove  {u21-27}
 23|Town?)"},
-                           {"new" + enter + "130" + enter, "OK", R"(
+                     {"new" + enter + "130" + enter, "OK", R"(
 6|           │ Town      new                                 │
 7|           │ Credit    130                                 │
 8|           │               5,0┌─────────────────┐          │
@@ -70,18 +59,18 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 13|                              │    OK           │  {r35-42}
 14|                              └─────────────────┘
 23|)"},
-                           {enter, "Credit?", R"(
+                     {enter, "Credit?", R"(
 7|           │ Credit    130                                 │  {u23-25}
 8|           │               5,000.00                        │
 9|           └───────────────────────────────────────────────┘
 10-14|
 23|Credit?)"},
-                           {"4" + enter, "Right", R"(
+                     {"4" + enter, "Right", R"(
 7|           │ Credit      4                                 │  {r23-25}
 8|           │               4,000.00                        │
 11|               Right  {u21-21}
 23|Enter 'Y' to confirm, 'N' to cancel, or Up-Arrow)"},
-                           {"n\r", "not updated", R"(
+                     {"n\r", "not updated", R"(
 6|           │ Town      town10                              │
 7|           │ Credit      5                                 │  {r23-25}
 8|           │               5,┌────────────────────┐        │
@@ -92,19 +81,19 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 13|                             │      OK            │  {r36-43}
 14|                             └────────────────────┘
 23|)"},
-                           {enter, "Correct values", R"(
+                     {enter, "Correct values", R"(
 8|           │               5,000.00                        │
 9|           └───────────────────────────────────────────────┘
 10-14|
 17|          Find Entry Correct Remove  {r21-27}
 23|Correct values on the screen)"},
-                           {cancel, "One of them", R"(
+                     {cancel, "One of them", R"(
 3|    Customer  {r4-11}
 4|    All
 5-9|
 17|
 23|One of them)"},
-                           {down + enter, "town40", R"(
+                     {down + enter, "town40", R"(
 3|    Customer
 4|    All  {u4-11}
 9|                                 No      Town
@@ -114,20 +103,20 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 13|                                  40     town40
 19|                              Find Correct  {r30-33}
 23|Find record by key)"},
-                           {finish, "town70", R"(
+                     {finish, "town70", R"(
 10|                                  40     town40
 11|                                  50     town50
 12|                                  60     town60
 13|                             ◆    70     town70
 23|At end)"},
-                           {up, "town40", R"(
+                     {up, "town40", R"(
 12|                             ◆    60     town60
 13|                                  70     town70
 23|Find record by key)"},
-                           {cancel, "All of them", R"(
+                     {cancel, "All of them", R"(
 4|    All  {r4-11}
 9-13|
 19|
 23|All of them)"},
-                       });
+                 });
 }

@@ -7,6 +7,8 @@
 //     3-23|)");
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <utility>
 
 #include "tests/support/terminal_harness.h"
@@ -50,3 +52,16 @@ class screen_changes {
     int first_line;
     std::string seen[lines];
 };
+
+struct screen_step {
+    std::string typed, awaited, shown;
+};
+
+// Goes through a dialogue; `look` gives the changes after each step.
+template <class Look>
+void expect_looks(terminal& user, Look look, const std::vector<screen_step>& steps) {
+    for (const screen_step& step : steps) {
+        press(user, step.typed, step.awaited);
+        EXPECT_EQ(look(), step.shown) << testing::PrintToString(step.typed);
+    }
+}
