@@ -124,6 +124,7 @@ const setting settings[] = {
        END-PROCEDURE)"},
     {0xC4F52542, R"(FIELD a TYPE MONEY b TYPE DATE-TIME c PIC s9(7).99 TYPE PACKED e TYPE BOOLEAN f TYPE FLOAT g LIKE
        town OCCURS 3 TIMES h PIC X(9) UPPER-CASE i PIC X(9) RIGHT-JUSTIFY DB-COLUMN-NAME "other")"},
+    {0xBEDC2B00, R"(FIELD a PIC X(5) USE-NAME-IN-DB b PIC X(5) DRILL-BACK "c" c TYPE LOCAL-DATE-TIME)"},
     {0xF9A51BC4, R"(OBJECT a LIKE cust FILE "other" VERSION "b" NO-JOINS OBJECT b TYPE MEMORY RECORD code zip
        END-RECORD KEY code DESC zip COMPRESS)"},
     {0x79848DC6, R"(OBJECT a TYPE EXTERNAL FILE "$HOME/a" SEPARATOR ";" RECORD code zip END-RECORD OBJECT b TYPE CSV
@@ -186,6 +187,12 @@ const setting settings[] = {
        DETAIL SET n = 2 AFTER town SET n = 3 END-SELECT)"},
     {0xCDBABA0D, R"(SELECT cust.code, amount FROM cust, bill WHERE cust.code = bill.code AND amount BETWEEN 1 AND 5
        AND town IN ("A", "B") DETAIL SET n = 1 END-SELECT)"},
+    {0, R"(SELECT town FROM cust ORDER BY town ORDER BY code DETAIL SET n = 1 END-SELECT)",
+     "ERROR  Duplicate or incompatible clause - 'order'"},
+    {0, R"(SELECT town FROM cust GROUP BY town GROUP BY town DETAIL SET n = 1 END-SELECT)",
+     "ERROR  Duplicate or incompatible clause - 'group'"},
+    {0, R"(SELECT *, town FROM cust DETAIL SET n = 1 END-SELECT)",
+     "ERROR  Not valid when SELECT * used - 'town'"},
     {0x0D725C6B, R"(SELECT n = MAX(code) FROM cust DETAIL END-SELECT)"},
     {0xE6F21868, R"(REPORT "Debts" LENGTH 66 DEPTH 60 WIDTH 80 MARGIN 3 FORM TYPE "bill" NO-MESSAGE SPOOL-ONLY ON
        ERROR SET n = 1 END-ON PRINT n PIC zz9 COLUMN 5 BOLD "x" COL 20 NO-NEWLINE SKIP 2 LINES SKIP TO
