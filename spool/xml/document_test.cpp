@@ -3,6 +3,7 @@
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 #include "spool/xml/sections.h"
+#include "spool/xml/stylesheet_parts.h"
 #include "spool/xml/stylesheets.h"
 #include "spool/xml/xml_text.h"
 #include "tests/support/report_fixture.h"
@@ -203,6 +204,62 @@ TEST_F(xml_report, any_bytes_anywhere_leave_both_styles_well_formed) {
     }
     _multi_byte_data = 'S';
     unsetenv("ZORXMLHEADERFG");
+}
+
+TEST_F(xml_report, rules_of_the_styles_suit_paper_and_screen) {
+    open();
+    EXPECT_EQ(gen_xml_style(report), R"( <style>
+  @media print {
+   IMG {zoom: 0.67}
+   STRONG {display: none}
+   CENTER {page-break-before: always}
+   HR {display: none}
+   BODY {font-family: "Courier New";
+         font-size: 6.7pt; font-weight: 400;
+         line-height: 1.8em; white-space: nowrap}
+   A {color: black; text-decoration: none}
+  }
+  @media screen {
+   BODY {font-family: "Courier New";
+         font-size: 10pt; font-weight: 400;
+         line-height: 1.2em; white-space: nowrap}
+  }
+ </style>
+)");
+    report.fg_colour = 0x7C00;
+    EXPECT_EQ(gen_basic_xml_style(report), R"( <style>
+  @media print {
+   CENTER {page-break-before: always}
+   HR {display: none}
+   BODY {font-family: "Courier New";
+         font-size: 6.7pt; font-weight: 400;
+         line-height: 1.8em; white-space: nowrap;
+         color: #ff0000}
+   H1 PRE {margin-bottom: -1.2em}
+   H1 {font-family: "Courier New";
+       font-size: 6.7pt; font-weight: 400;
+       line-height: 1.8em; white-space: nowrap;
+       color: #ff0000; text-decoration: none}
+   A {color: black; text-decoration: none}
+   SPAN {color: black; text-decoration: none}
+   }
+  @media screen {
+   BODY {font-family: "Courier New";
+         font-size: 10pt; font-weight: 400;
+         line-height: 1.2em; white-space: nowrap;
+         color: #ff0000}
+   H1 PRE {margin-bottom: -1.2em}
+   H1 {font-family: "Courier New";
+       font-size: 10pt; font-weight: 400;
+       line-height: 1.2em; white-space: nowrap;
+      color: #ff0000; text-decoration: none}
+   H1 A {color:white; font-weight:bold}
+   H1 A:Visited {color:white; font-weight:bold}
+   SPAN {color: #ff0000; text-decoration: none}
+   }
+ </style>
+)");
+    EXPECT_EQ(fin_sf(report), 0);
 }
 
 TEST_F(xml_report, site_has_its_own_styles) {
