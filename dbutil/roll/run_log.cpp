@@ -79,7 +79,15 @@ void count_attempt(roll_file& file, roll_operation operation) {
     if (operation < record_operations) ++file.counts[operation];
 }
 
+// Nobody watches a mirror. What it lacks is missed only when its master is lost.
+static void tell_of_lacking_mirror(const roll_file& file) {
+    const std::string text =
+        "This mirror lacks a change of '" + file.path + "' (see zorroll.log). It needs a new backup";
+    error_log().add(options.program, terminal_text(text));
+}
+
 void count_failure(roll_file& file, roll_operation operation) {
+    if (options.master && !totals.any_failed()) tell_of_lacking_mirror(file);
     ++totals.failed[operation];
     ++file.errors;
 }

@@ -181,6 +181,12 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
                  "logging=yes\nlocked=Locked by database mirroring process\n");
     EXPECT_EQ(fs::status(other + "/data/.zor_db").permissions(), fs::perms(0640));  // no mark of a batch job
 
+    fs::remove(other + "/data/2027/may/text");
+    const auto write_more = [&] {
+        driver_file file{data + "/2027/may/text", 9};
+        return file.open_for_changes() | file.write("more");
+    };
+    ASSERT_EQ(wait_for(start_program(write_more)), 0);
     work(20);
     terminal again(mirror_command());
     confirm(again);
@@ -192,6 +198,8 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     again.type("n\r");
     EXPECT_EQ(acknowledge_last(again, "Mirroring finished!"), 1);
     EXPECT_TRUE(has_same_files());
+    EXPECT_HOLDS(file_text(other + "/talven/lib/error.log"),
+                 "lacks a change of '" + data + "/2027/may/text'");
 }
 
 TEST_F(mirror, waits_while_its_disk_is_full) {
