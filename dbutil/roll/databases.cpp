@@ -60,9 +60,23 @@ std::optional<std::string> check_path(const std::string& name) {
     return *options.prefix + (begins_with_separator(name) ? "" : "/") + name;
 }
 
+// Who has chosen a TMPDIR for its room may have his data there, too. That has settings, and isn't in one of
+// the folders that programs make for their temporary files.
+static bool is_data_in(std::string_view directory, std::string_view path) {
+    directory = without_last_slashes(directory);
+    if (path.substr(directory.size()).starts_with("/talven.")) return false;
+    const auto has_settings = [](std::string_view folder) {
+        return access((std::string(folder) + '/' + zor_db_file).c_str(), F_OK) == 0;
+    };
+    do path = path.substr(0, path.rfind('/'));
+    while (path.size() > directory.size() && !has_settings(path));
+    return has_settings(path);
+}
+
 bool is_in_temporary_directory(const std::string& path) {
     static const std::string own = environment_text("TMPDIR");
-    return lies_under(path, "/tmp") || lies_under(path, "/usr/tmp") || lies_under(path, own);
+    return lies_under(path, "/tmp") || lies_under(path, "/usr/tmp") ||
+           (lies_under(path, own) && !is_data_in(own, path));
 }
 
 // --- control files

@@ -11,6 +11,7 @@ TEST_F(roll_forward, makes_the_same_files_in_place_and_elsewhere) {
     for (const pid_t program : programs) ASSERT_EQ(wait_for(program), 0);
     const stored_files books = ledgers::contents();
     set_locked(true);
+    setenv("TMPDIR", folder.path.c_str(), 1);  // chosen for its room, as the data's place was
 
     const std::string copy = folder.file("copy");
     const std::pair<std::string, std::string> cases[] = {
