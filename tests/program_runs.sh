@@ -227,23 +227,23 @@ check 'a number and the date that it counts are one value' "$(sed -n 3,6p <<< "$
 check 'the local time' "$(grep -cE " ($before|$(TZ=EAST-5 date +%H)):" <<< "$output")" 1
 
 program opens <<'END'
-PROCEDURE main PARAMETERS opening TYPE TIME due TYPE DATE
-  MESSAGE opening PIC hh:mm:ss " " str(due)
+PROCEDURE main PARAMETERS opening TYPE TIME due TYPE DATE fee PIC 99.9
+  MESSAGE opening PIC hh:mm:ss " " str(due) " " str(fee)
 END-PROCEDURE
 END
 program doors <<'END'
 FIELD worked TYPE TIME
 PROCEDURE main
-  CALL "opens" PARAMETERS "12.50" "31.12.2026"
-  CALL "opens" PARAMETERS 45000 46110
+  CALL "opens" PARAMETERS "12.50" "31.12.2026" 3
+  CALL "opens" PARAMETERS 45000 46110 3
   SET worked = 100000
-  CALL "opens" PARAMETERS worked 46110
-  CALL "opens" EXTERNAL PARAMETERS worked 46110
+  CALL "opens" PARAMETERS worked 46110 20 / 3
+  CALL "opens" EXTERNAL PARAMETERS worked 46110 20 / 3
 END-PROCEDURE
 END
 run -b doors
 check 'a text that CALL passes is read as if it was typed, and a number is a value' "$output" \
-    $'12:50:00 46385\n12:30:00 46110\n27:46:40 46110\n27:46:40 46110'
+    $'12:50:00 46385 3\n12:30:00 46110 3\n27:46:40 46110 6.7\n27:46:40 46110 6.7'
 
 program closing <<'END'
 PROCEDURE main RETURNING at-night PIC 9(5) due PIC 9(5) early PIC X(5)

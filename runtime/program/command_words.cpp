@@ -10,6 +10,7 @@
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/number_tables.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -132,7 +133,7 @@ static bool is_readable(const std::string& word, column_type type) {
            (type != column_type::boolean || value == 0 || value == 1);
 }
 
-bool fits_field(const std::string& word, op_link field) {
+bool fits_field(const std::string& word, op_link field, bool is_rounded) {
     const field_desc desc = descriptor(field);
     const column_type type = type_letter(field);
     if (!is_numeric(desc) || word.find_first_not_of(' ') == word.npos) return true;
@@ -145,7 +146,8 @@ bool fits_field(const std::string& word, op_link field) {
     double kept = 0;
     get_val(stored.data(), desc, kept);
     constexpr double precision = 1e-14;
-    return std::fabs(kept - value) <= std::fabs(value) * precision;
+    const double half_a_unit = is_rounded ? 0.5 / powers_of_ten[static_cast<std::size_t>(decimals(desc))] : 0;
+    return std::fabs(kept - value) <= half_a_unit + std::fabs(value) * precision;
 }
 
 std::vector<passed_word> parameter_words(op_link run_record, array_counts arrays) {

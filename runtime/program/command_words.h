@@ -33,8 +33,8 @@ void push_word(const std::string& word, field_desc desc, column_type type);
 // the same, as between the routines of a program: pushes that. Nothing and false for other words.
 bool push_other_kind(const passed_word& word, field_desc desc, column_type type);
 // Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits,
-// those behind the point too, and its sign. Nothing stands for 0.
-bool fits_field(const std::string& word, op_link field);
+// those behind the point too unless it may be rounded, and its sign. Nothing stands for 0.
+bool fits_field(const std::string& word, op_link field, bool is_rounded = false);
 
 // The parameters of a run_rec. An array field gives one word for each element; against the statement's limit
 // it counts as one, or each element does.
