@@ -197,6 +197,12 @@ std::optional<enq_field_ref> read_occurrence(enq_field& first) {
     return std::nullopt;
 }
 
+// A renamed column, by the name of the field that it takes.
+static enq_field* renamed(const std::string& field) {
+    const auto item = std::ranges::find(selected_items(), text_lines{field + ' '}, &enq_field::expression);
+    return item == selected_items().end() ? nullptr : &*item;
+}
+
 std::optional<enq_field_ref> read_field() {
     if (!skip_word(w_name)) return fault(ce_field_name_expected), std::nullopt;
     const std::string written = word;
@@ -206,6 +212,7 @@ std::optional<enq_field_ref> read_field() {
     enq_field* first = dot == written.npos ? without_prefix : nullptr;
     if (!first) first = getfield(written, selected_items());
     if (!first && enq.all_fields) first = without_prefix;
+    if (!first && enq.kind == statement_kind::select) first = renamed(written);
     if (!first) return fault(builder_text::field_not_selected, written), std::nullopt;
     std::optional<enq_field_ref> ref = read_occurrence(*first);
     if (ref && dot != written.npos) ref->prefix = written.substr(0, dot);

@@ -51,6 +51,8 @@ SAVED = [
     # ORDER BY would choose another row of each group.
     ('select cust nr from items group by cust sort by cust nr',
      'select\n\tcust\n\tnr\nfrom\n\titems\ngroup by cust\n' + LST + 'sort by cust nr\n'),
+    ('select whose = town, n = qty + 1 from clients items group by town order by town',
+     'select\n\twhose = town\n\tn = qty + 1\nfrom\n\tclients\n\titems\norder by whose\ngroup by whose\n' + LST),
     ('select nr qty cust from items subtotal qty with breaks cust subtotal nr with breaks qty',
      'select\n\tnr\n\tqty\n\tcust\nfrom\n\titems\n' + LST +
      'subtotal on qty\n\twith breaks on cust\nsubtotal on nr\n\twith breaks on qty\n'),
