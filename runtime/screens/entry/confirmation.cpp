@@ -158,8 +158,10 @@ bool conf_backout() {
     return confirm_box(box_title, 0, text_of(runtime_text::really_cancel), false, false) != confirm_no;
 }
 
-bool leaves_step(int mode_flags) {
+leave_answer leaves_step(int mode_flags) {
     constexpr int enters = mode_rec::process | mode_rec::entry;
-    if (must_backout == 0) return false;
-    return (mode_flags & enters) != enters || conf_backout() || must_backout != 0;  // lost at the question
+    if (must_backout == 0) return leave_answer::not_asked;
+    const bool loses_input = (mode_flags & enters) == enters;
+    const bool stays = loses_input && !conf_backout() && must_backout == 0;  // not lost at the question
+    return stays ? leave_answer::stays : leave_answer::leaves;
 }

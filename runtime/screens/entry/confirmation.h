@@ -10,6 +10,7 @@ confirm_answer get_conf(op_link record, int mode_flags);
 
 // True when the entry is to be cancelled.
 bool conf_backout();
-// Whether the user leaves all screens, or has lost his line, before he has come to the step's end: that isn't
-// to be stored.
-bool leaves_step(int mode_flags);
+// What the user wants who has left all screens before he has come to the step's end. `leaves` also stands for
+// a lost line: the step isn't to be stored. Who `stays` after all goes back to his field.
+enum class leave_answer { not_asked, stays, leaves };
+leave_answer leaves_step(int mode_flags);

@@ -123,9 +123,9 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
     if (const walk_stop stop = before_question(confirm)) return stop;
     if (sub_screen != 0) return walk_ended;
     keep_own_record();
-    const bool was_leaving = must_backout != 0;
-    if (leaves_step(mode_flags)) return after_answer(confirm, false);
-    if (was_leaving && confirm.last_field() != 0) return go_back(confirm);
+    const leave_answer leaving = leaves_step(mode_flags);
+    if (leaving == leave_answer::leaves) return after_answer(confirm, false);
+    if (leaving == leave_answer::stays && confirm.last_field() != 0) return go_back(confirm);
 
     confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {

@@ -242,12 +242,12 @@ static walk_stop behind_last_statement(mode_step& step) {
     // What is stored isn't undone by a screen that was called afterwards.
     if (std::exchange(sub_screen, 0) && !(scr->flags & frame_stored)) return cancel(step, true);
     if (step.confirm != 0) return walk_ended;
-    const bool was_leaving = must_backout != 0;
-    if (leaves_step(step.flags)) {
+    const leave_answer leaving = leaves_step(step.flags);
+    if (leaving == leave_answer::leaves) {
         escape = 1;  // for the first page, too
         return cancel(step, true);
     }
-    if (was_leaving && scr->field != 0) {  // the second page has ended all the same
+    if (leaving == leave_answer::stays && scr->field != 0) {  // the second page has ended all the same
         re_enter = re_enter_optional;
         return walk_stop(scr->field);
     }
