@@ -55,6 +55,15 @@ static const struct {
      "ACCEPT town @ 5,10 WHEN other = 'b' CONFIRM END-CONFIRM",
      "e5\ra\rold\r" + yes + "6\rb\rnew\r" + yes + cancel,
      "  5 old       0\n  6 new       0\n 10 town10    5\n"},
+    {"a field whose second input an IF leaves out again, and one that the program has given the same value",
+     "ACCEPT code @ 2,10 ACCEPT town @ 3,10 ACCEPT other @ 4,10 "
+     "VALIDATIONS IF other = 'n' SET credit = 7 END-IF END-VALIDATIONS "
+     "IF other = 's' ACCEPT town @ 5,10 DEFAULT town ACCEPT credit @ 6,10 END-IF CONFIRM END-CONFIRM",
+     "e5\rabc\rs\rdef\r7\r" + up + "n\r" + yes + cancel, "  5 abc       7\n 10 town10    5\n"},
+    {"what is counted without the default of an IF that doesn't hold any more",
+     "ACCEPT code @ 2,10 IF code < 500 ACCEPT credit @ 3,10 DEFAULT 30 END-IF SET town = str(100 - credit) "
+     "ACCEPT other @ 4,10 CONFIRM END-CONFIRM",
+     "e700\ra\r" + yes + cancel, " 10 town10    5\n700 100       0\n"},
     {"what is counted without the value or default of an IF that doesn't hold, or not any more",
      "ACCEPT code @ 2,10 ACCEPT other @ 3,10 IF other = 's' ACCEPT credit @ 4,10 DEFAULT 30 END-IF "
      "SET town = str(100 - credit) CONFIRM END-CONFIRM",
@@ -116,13 +125,13 @@ TEST(form_entry, asks_about_what_is_in_sight) {
         terminal user = shop.start();
         user.wait_for("Entry");
         press(user, "e700\rgold\r8\r", "Confirm (Y/N)?");
+        press(user, up + "701\rold\r\r", "Confirm (Y/N)?");
+        EXPECT_EQ(user.line(2) + user.line(3), "         old           8") << kind << user.screen();
         press(user, up + "5\r", "none");
         user.wait_for("Confirm (Y/N)?");
         EXPECT_EQ(user.line(2) + user.line(3), "         none") << kind << user.screen();
-        // What was put aside comes back with its field.
-        if (kind.empty()) press(user, up + "701\rold\r", "old");
-        press(user, (kind.empty() ? "\r" : "") + yes, "code - ");
-        EXPECT_EQ(shop.stored(), kind.empty() ? "701 old       8\n" : "  5           0\n");
+        press(user, yes, "code - ");
+        EXPECT_EQ(shop.stored(), "  5           0\n");
     }
 }
 

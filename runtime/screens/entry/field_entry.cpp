@@ -54,8 +54,7 @@ struct entry_walk {
     op_link statements() const { return table_get(routine, screen_rec::s_detail); }
     walk_stop run(op_link chain) const;
     walk_stop run_before() const;
-    void begin_turn();
-    void note_given_value();
+    void leave_field(bool with_value);
     bool moves_by_place() const { return mode == free_movement && !input.has(rec::conditional); }
     bool pending_key_goes_back() const {
         return (have_pending_key & (di_pending_up | di_pending_back_tab)) && mode != free_movement &&
@@ -71,6 +70,7 @@ struct entry_walk {
     bool trigger_refuses_value() const;
     walk_stop finish_from(walk_stop from) const;
     maybe_stop finish_field();
+    walk_stop enter_field();
     void show_for_input();
     input_end read_key();
     bool may_leave(input_end end) const;
@@ -113,16 +113,6 @@ walk_stop entry_walk::run_before() const {
 
 // --- before the input ---
 
-// A new record's later fields are entered anew, but on a form they keep their values.
-void entry_walk::begin_turn() {
-    if (!progress) return;
-    if (!is_form(routine)) {
-        if (going_back || re_enter != 0) progress->put_aside_behind(input.operation);
-        progress->open_behind(input.operation);
-    }
-    progress->begin_turn(input);
-}
-
 maybe_stop entry_walk::serve_pending_key() {
     if (have_pending_key == 0 || scr->field == 0) return std::nullopt;
     if (re_enter == re_enter_mandatory && !pending_key_goes_back()) {
@@ -141,7 +131,6 @@ maybe_stop entry_walk::pass_over() {
     if (when(input.get(rec::when)) && !input.has(rec::from_display) && !(returning && input.has(closed)))
         return std::nullopt;
     if (!returning) {
-        if (progress) progress->pass_by(input);
         show_field(input, true);
         return onwards();
     }
@@ -170,6 +159,7 @@ maybe_stop entry_walk::finish_field() {
     const bool has_error_block = error_block_end(input.operation) != 0;
     if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
     show_field(input, true);
+    leave_field(false);
     if (checked == check_overruled) return finish_from(error_block());
     walk_stop stop = run(input.get(rec::validations));
     if (stop == walk_ended && trigger_refuses_value()) stop = again();
@@ -231,10 +221,11 @@ bool entry_walk::may_leave(input_end end) const {
 
 // --- after the input ---
 
-void entry_walk::note_given_value() {
+// Statements run behind it.
+void entry_walk::leave_field(bool with_value) {
     if (!progress) return;
-    progress->open_behind(input.operation);
-    progress->value_of(input).source = step_progress::by_user;
+    if (with_value) progress->note_users_value(input);
+    progress->leave(input.operation);
 }
 
 bool entry_walk::give_own_help() {
@@ -248,7 +239,7 @@ bool entry_walk::give_own_help() {
         return false;
     }
     note_change();
-    note_given_value();
+    if (progress) progress->note_users_value(input);
     return true;
 }
 
@@ -260,7 +251,7 @@ walk_stop entry_walk::after_enter(bool stored) {
     whens_stale = true;
     ++inputs_taken;
     if (!input.has(closed)) note_change();
-    if (stored) note_given_value();
+    leave_field(stored);
     if (const op_link validations = input.get(rec::validations)) {
         const std::int16_t pending = std::exchange(have_pending_key, 0);
         const di_key pointed_at = x_field_id;
@@ -324,7 +315,7 @@ walk_stop entry_walk::act_on_key(int key) {
     if (key == di_key_help && give_own_help()) return again();
     if (const std::optional<op_link> block = on_key_statements(input, key)) {
         note_change();
-        note_given_value();
+        leave_field(true);
         const walk_stop stop = run(*block);
         return stop != walk_ended ? stop : onwards();
     }
@@ -356,7 +347,7 @@ walk_stop entry_walk::act_on(input_end end) {
     switch (end.how) {
         case accept_by_key: return act_on_key(end.key);
         case accept_failed:
-            note_given_value();
+            leave_field(true);
             if (progress) progress->went_on[input.operation] = error_block();
             return error_block();
         default: return after_enter(end.how == accept_stored);
@@ -369,7 +360,14 @@ walk_stop entry_walk::turn(op_link operation) {
     input.offered = std::exchange(offered, {});
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
-    begin_turn();
+    if (!progress) return enter_field();
+    progress->begin_turn(input);
+    const walk_stop stop = enter_field();
+    progress->end_turn(input);
+    return stop;
+}
+
+walk_stop entry_walk::enter_field() {
     if (const walk_stop stop = run_before()) {
         stop_finishing();
         return stop;
@@ -410,9 +408,6 @@ walk_stop proc_behind(op_link left, op_link from) {
 
 walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start) {
     entry_walk walk{routine, mode, start.changed, start.going_back, start.redisplay, start.progress};
-    while (is_input_operation(from.code())) {
-        from = walk.turn(from.operation());
-        if (start.progress) start.progress->end_turn(walk.input);
-    }
+    while (is_input_operation(from.code())) from = walk.turn(from.operation());
     return from;
 }

@@ -2,98 +2,141 @@
 
 #include <iterator>
 #include <utility>
+#include <vector>
 
+#include "runtime/screens/entry/field_checks.h"
+#include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/drawing.h"
 
-step_progress::field_value* step_progress::find(const accept_desc& input) {
+step_progress::field_values* step_progress::find(const accept_desc& input) {
     const auto at = fields.find(input_storage(input));
     return at == fields.end() ? nullptr : &at->second;
 }
 
-step_progress::field_value& step_progress::value_of(const accept_desc& input) {
-    if (field_value* const known = find(input)) return *known;
-    const checked_value now = stored_value(input);
-    return fields[input_storage(input)] = {.input = input.operation, .at_first = now, .left = now};
+step_progress::field_values& step_progress::values_of(const accept_desc& input) {
+    if (field_values* const known = find(input)) return *known;
+    return fields[input_storage(input)] = {.input = input.operation, .now = {stored_value(input)}};
 }
 
 void step_progress::forget_changed() {
     std::erase_if(fields, [](const auto& field) {
         const accept_desc input = get_acc(field.second.input, false);
-        return input_storage(input) != field.first || field.second.left != stored_value(input);
+        return input_storage(input) != field.first || field.second.now.value != stored_value(input);
     });
 }
 
-// Another input may stand in its place by now.
-static void remove_field(const accept_desc& input) {
-    const window_place place = in_window(input.row, input.column);
-    destroy_field(find_field_fp(scr->window, di_input_field, static_cast<di_key>(input.key), place.row,
-                                place.column, 0, 0, 0));
-    refresh_window();
-}
-
-void step_progress::begin_turn(const accept_desc& input) {
-    field_value& value = value_of(input);
-    value.input = input.operation;
-    value.had_turn = value.was_reached = true;
-    if (const auto aside = std::exchange(value.aside, {}); aside && value.left == stored_value(input))
-        store_input(input, *aside);
-    if (value.left != stored_value(input)) value.source = by_program;
-}
-
-void step_progress::end_turn(const accept_desc& input) {
-    field_value* const value = find(input);
-    if (value && value->had_turn) value->left = stored_value(input);
-}
-
-void step_progress::open_behind(op_link input) {
-    went_on.erase(went_on.lower_bound(input), went_on.end());
-    for (auto& [storage, value] : fields)
-        if (value.input > input) value.had_turn = false;
-}
-
-// Not what the program has stored there since.
-bool step_progress::take_back(const accept_desc& input, field_value& value) const {
-    if (!is_new_record || value.had_turn || value.left != stored_value(input)) return false;
-    value.source = by_default;
-    if (value.left == value.at_first) return false;
-    store_input(input, value.at_first);
-    value.left = value.at_first;
+// What the program has stored there since isn't taken back. False when it has left the field alone.
+bool step_progress::note_program(const accept_desc& input, field_values& field) {
+    checked_value stored = stored_value(input);
+    if (stored == field.now.value) return false;
+    field.now = {std::move(stored), by_program};
+    field.before.clear();
     return true;
 }
 
-void step_progress::put_aside_behind(op_link from) {
-    for (auto& [storage, value] : fields) {
-        if (value.input <= from || !value.had_turn) continue;
-        const accept_desc input = get_acc(value.input, false);
-        if (!input.has(accept_rec::conditional | accept_rec::no_clear) || input_storage(input) != storage)
+// --- the inputs of a field ---
+
+// The buttons of a radio group are one input.
+static op_link input_place(const accept_desc& input) {
+    return input.radio_group != 0 ? table_get(input.radio_group, radio_group_rec::first) : input.operation;
+}
+
+// What the field held behind an input, which is what it held before the next one.
+static step_progress::held_value& held_from(step_progress::field_values& field,
+                                            std::map<op_link, step_progress::held_value>::iterator next) {
+    return next == field.before.end() ? field.now : next->second;
+}
+
+// None when something else stands in its place by now.
+static di_field* field_in_sight(const accept_desc& input) {
+    di_field* const field = data_field_at(in_window(input.row, input.column), di_text_field);
+    const bool is_own =
+        field && (input.has(accept_rec::read_only) ? field->type == di_text_field
+                                                   : field->key == static_cast<di_key>(input.key));
+    return is_own ? field : nullptr;
+}
+
+void step_progress::put_aside(const accept_desc& input, field_values& field) {
+    const auto turn = field.before.find(input.operation);
+    held_value given = std::exchange(held_from(field, std::next(turn)), std::move(turn->second));
+    field.before.erase(turn);
+    if (field.now.value != stored_value(input)) store_input(input, field.now.value);
+    di_field* const shown = field_in_sight(input);
+    aside[input.operation] = {std::move(given), shown != nullptr};
+    if (shown) update_field(shown, 0, 0, -1, -1, "");  // before the statements draw in its place
+}
+
+void step_progress::put_in(const accept_desc& input, const held_value& given) {
+    field_values& field = values_of(input);
+    if (note_program(input, field)) return;
+    held_value& held = held_from(field, field.before.lower_bound(input.operation));
+    const held_value before = std::exchange(held, given);
+    field.before.emplace(input.operation, before);
+    if (field.now.value != stored_value(input)) store_input(input, field.now.value);
+}
+
+// --- the turns ---
+
+void step_progress::begin_turn(const accept_desc& input) {
+    const op_link place = input_place(input);
+    reach(place);
+    field_values& field = values_of(input);
+    note_program(input, field);
+    field.input = input.operation;
+    while (is_new_record && !field.before.empty() && field.before.rbegin()->first > place)
+        put_aside(get_acc(field.before.rbegin()->first, false), field);
+    field.before.try_emplace(place, field.now);
+}
+
+void step_progress::end_turn(const accept_desc& input) {
+    field_values* const field = find(input);
+    if (field && field->before.contains(input_place(input))) field->now.value = stored_value(input);
+}
+
+void step_progress::give_default(const accept_desc& input) {
+    field_values& field = values_of(input);
+    field.before.try_emplace(input_place(input), field.now);
+    store_default(input);
+    field.now.value = stored_value(input);
+}
+
+void step_progress::note_users_value(const accept_desc& input) {
+    went_on.erase(went_on.lower_bound(input.operation), went_on.end());
+    values_of(input).now = {stored_value(input), by_user};
+}
+
+void step_progress::leave(op_link from) {
+    if (!is_new_record) return;
+    for (auto& [storage, field] : fields) {
+        std::vector<op_link> behind;
+        for (auto turn = field.before.upper_bound(from); turn != field.before.end(); ++turn)
+            behind.insert(behind.begin(), turn->first);
+        for (const op_link operation : behind) {
+            const accept_desc input = get_acc(operation, false);
+            const bool may_be_left_out =
+                input.has(accept_rec::conditional) || input.get(accept_rec::when) != 0;
+            if (!may_be_left_out || input_storage(input) != storage) continue;
+            if (note_program(input, field)) break;
+            put_aside(input, field);
+        }
+    }
+}
+
+void step_progress::reach(op_link stop, op_link last_ahead) {
+    if (aside.empty()) return;
+    for (auto at = aside.begin(); at != aside.end() && at->first <= last_ahead; at = aside.erase(at)) {
+        const accept_desc input = get_acc(at->first, true);
+        if (at->first >= stop) {
+            put_in(input, at->second.held);
+            if (at->second.is_shown) show_field(input, false);
             continue;
-        value.had_turn = false;
-        checked_value typed = value.left;
-        if (take_back(input, value)) value.aside = std::move(typed);
-        clear_input(value.input, false);
+        }
+        if (di_field* const field = field_in_sight(input); field && field->type == di_input_field)
+            destroy_field(field);
+        went_on.erase(went_on.lower_bound(stop), went_on.end());  // may have counted with it
     }
-}
-
-void step_progress::pass_by(const accept_desc& input) {
-    field_value* const value = find(input);
-    if (!value || value->input != input.operation) return;  // another input of the field has taken it
-    value->had_turn = false;
-    if (take_back(input, *value)) remove_field(input);  // also where it is shown with NO-CLEAR
-}
-
-bool step_progress::take_back_values() {
-    bool has_changed = false;
-    for (auto& [storage, value] : fields) {
-        const accept_desc input = get_acc(value.input, false);
-        if (input_storage(input) != storage || !take_back(input, value)) continue;
-        remove_field(input);
-        const auto behind = went_on.upper_bound(value.input);
-        if (!value.was_reached || behind == went_on.begin()) continue;
-        went_on.erase(std::prev(behind), went_on.end());  // the statements that have passed it by run again
-        has_changed = true;
-    }
-    return has_changed;
+    refresh_window();
 }
 
 void step_progress::note_end(op_link from, walk_stop end) {
@@ -103,11 +146,11 @@ void step_progress::note_end(op_link from, walk_stop end) {
 }
 
 bool step_progress::follows_default(const accept_desc& input) {
-    const field_value* const value = is_new_record ? find(input) : nullptr;
-    return value && value->source == by_default && value->left == stored_value(input);
+    const field_values* const field = is_new_record ? find(input) : nullptr;
+    return field && field->now.source == by_default && field->now.value == stored_value(input);
 }
 
 bool step_progress::is_as_left(const accept_desc& input) {
-    const field_value* const value = is_new_record ? nullptr : find(input);
-    return value && value->left == stored_value(input);
+    const field_values* const field = is_new_record ? nullptr : find(input);
+    return field && field->now.value == stored_value(input);
 }

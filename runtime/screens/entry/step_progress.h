@@ -1,45 +1,54 @@
-// How far a step has come in its DETAIL, and what its fields held on the way.
+// How far a step has come in its DETAIL, and what its fields have held on the way.
 //
-// 1. A value that a new record's field has taken counts while the field has its turn. When the user has gone
-//    back and its WHEN or IF then passes it by, it holds again what it held before. Statements count with
-//    that, so what may not come again is put aside at once; on a form, they run anew.
-// 2. On a FORM-ENTRY screen the user moves as he likes. What he has jumped over is passed before the CONFIRM,
+// 1. A new record's field holds what the inputs on the user's way have given it. An input that a WHEN or an
+//    IF leaves out gives back what the field held before that input.
+// 2. While statements run behind an input, what inputs further behind have given is put aside, if a WHEN or
+//    an IF may leave them out: it counts only once they have been reached. At the next stop it comes back
+//    where it still lies ahead, and else it is dropped.
+// 3. On a FORM-ENTRY screen the user moves as he likes. What he has jumped over is passed before the CONFIRM,
 //    and so is what stands behind a value that he has changed: everything else has run once, and doesn't run
 //    again.
-// 3. There a field of a new record follows its default until somebody gives it another value.
-// 4. What the user has typed, or has found in the record, isn't replaced by statements that run without him.
+// 4. There a field of a new record follows its default until somebody gives it another value.
+// 5. What the user has typed, or has found in the record, isn't replaced by statements that run without him.
 #pragma once
 
 #include <map>
-#include <optional>
 
 #include "runtime/program/walk_stop.h"
 #include "runtime/screens/entry/accept_desc.h"
 
 struct step_progress {
     enum value_source { by_default, by_program, by_user };
-    struct field_value {
-        op_link input;
-        checked_value at_first;  // before its first turn
-        checked_value left;      // after its last one
+    struct held_value {
+        checked_value value;
         value_source source = by_default;
-        bool had_turn = false;     // and nobody has gone back behind it since
-        bool was_reached = false;  // so that statements behind it have counted with its value
-        std::optional<checked_value> aside = {};
+        bool operator==(const held_value&) const = default;
+    };
+    struct field_values {
+        op_link input;   // that has had it last
+        held_value now;  // as the step has left it: the program may have changed it since
+        std::map<op_link, held_value> before = {};  // each of its inputs on the way
+    };
+
+    struct given_value {
+        held_value held;
+        bool is_shown = false;
     };
 
     bool is_new_record = true;
-    std::map<const std::uint8_t*, field_value> fields = {};  // by their storage
+    std::map<const std::uint8_t*, field_values> fields = {};  // by their storage
+    std::map<op_link, given_value> aside = {};                // by the inputs that have given them
     std::map<op_link, walk_stop> went_on = {};  // of a form: from a field, and from the statements behind it
 
-    field_value& value_of(const accept_desc& input);  // noted when it isn't known yet
-    void forget_changed();                            // what the program has changed since begins anew
+    field_values& values_of(const accept_desc& input);  // noted when they aren't known yet
+    void forget_changed();                              // what the program has changed since begins anew
     void begin_turn(const accept_desc& input);
     void end_turn(const accept_desc& input);
-    void open_behind(op_link input);         // its turn and that of all behind it come again
-    void put_aside_behind(op_link input);    // until their turn: what an IF may leave out
-    void pass_by(const accept_desc& input);  // its WHEN is false
-    bool take_back_values();                 // of the fields that have had no turn; whether there were any
+    void give_default(const accept_desc& input);
+    void note_users_value(const accept_desc& input);  // what stands behind it is to be passed again
+    void leave(op_link input);                        // statements run behind it
+    // And have ended there, or at the CONFIRM. What lies further ahead than `last_ahead` stays aside.
+    void reach(op_link stop = ~op_link{}, op_link last_ahead = ~op_link{});
     void note_end(op_link from, walk_stop end);  // of statements, unless they lead back
 
     // It still holds its default, which may be another by now.
@@ -47,8 +56,10 @@ struct step_progress {
     bool is_as_left(const accept_desc& input);  // in a record that is corrected
 
   private:
-    field_value* find(const accept_desc& input);
-    bool take_back(const accept_desc& input, field_value& value) const;  // whether it changes
+    field_values* find(const accept_desc& input);
+    bool note_program(const accept_desc& input, field_values& field);
+    void put_aside(const accept_desc& input, field_values& field);
+    void put_in(const accept_desc& input, const held_value& given);
 };
 
 // Counts the inputs that were ended with Enter, on all screens.

@@ -21,14 +21,13 @@ bool mode_trigger(std::uint32_t point) {
 walk_stop last_checks(op_link routine, bool& clicked, step_progress* progress) {
     walk_stop stop = have_pending_key && scr->field ? proc_pending_key(clicked) : walk_ended;
     if (stop == walk_ended && progress && is_form(routine)) {
-        do stop = pass_rest_of_form(routine, *progress);
-        while (stop == walk_ended && progress->take_back_values());
+        stop = pass_rest_of_form(routine, *progress);
         if (re_enter == 0 && is_input_operation(stop.code())) re_enter = re_enter_mandatory;
     }
     if (stop != walk_ended)
         stop_finishing();
     else if (progress)
-        progress->take_back_values();
+        progress->reach();
     return stop;
 }
 

@@ -43,34 +43,29 @@ static void for_each_open_field(op_link routine, op_link (*next)(op_link), Actio
 
 // --- values before the user's ---
 
-static void take_default(const accept_desc& input, step_progress& progress) {
-    store_default(input);
-    progress.value_of(input).left = stored_value(input);
-}
-
 walk_stop run_before_accept(op_link routine, const accept_desc& input, step_progress& progress) {
     const bool follows_default = progress.follows_default(input);
     const walk_stop stop = proc_group(routine, input.get(accept_rec::before), 0);
-    if (follows_default) take_default(input, progress);
+    if (follows_default) progress.give_default(input);
     return stop;
 }
 
 void preset_form_defaults(op_link routine, step_progress& progress) {
-    for_each_open_field(routine, behind_input, [&](const accept_desc& input) { progress.value_of(input); });
+    for_each_open_field(routine, behind_input, [&](const accept_desc& input) { progress.values_of(input); });
     for_each_open_field(routine, next_on_way,
                         [&](const accept_desc& input) { run_before_accept(routine, input, progress); });
 }
 
 void renew_form_defaults(op_link routine, step_progress& progress) {
     for_each_open_field(routine, next_on_way, [&](const accept_desc& input) {
-        if (progress.follows_default(input)) take_default(input, progress);
+        if (progress.follows_default(input)) progress.give_default(input);
         show_field(input, false);
     });
 }
 
 void note_form_values(op_link routine, step_progress& progress) {
     for_each_open_field(routine, behind_input, [&](const accept_desc& input) {
-        if (!input.has(accept_rec::read_only)) progress.value_of(input).source = step_progress::by_user;
+        if (!input.has(accept_rec::read_only)) progress.values_of(input).now.source = step_progress::by_user;
     });
 }
 
@@ -83,23 +78,31 @@ namespace {
 class kept_values {
   public:
     explicit kept_values(const step_progress& progress) {
-        for (const auto& [storage, value] : progress.fields) {
-            if (value.source != step_progress::by_user) continue;
-            accept_desc input = get_acc(value.input, false);
-            if (input_storage(input) == storage) values.emplace_back(std::move(input), stored_value(input));
+        for (const auto& [storage, field] : progress.fields) {
+            if (field.now.source != step_progress::by_user) continue;
+            accept_desc input = get_acc(field.input, false);
+            if (input_storage(input) != storage) continue;
+            checked_value value = stored_value(input);
+            values.push_back({std::move(input), std::move(value), field, field.now});
         }
     }
     void put_back() const {
-        if (inputs == inputs_taken)
-            for (const auto& [input, value] : values)
-                if (value != stored_value(input)) {
-                    store_input(input, value);
-                    show_field(input, true);
-                }
+        if (inputs != inputs_taken) return;
+        for (const kept_value& kept : values) {
+            if (kept.field.now != kept.given || kept.value == stored_value(kept.input)) continue;
+            store_input(kept.input, kept.value);
+            show_field(kept.input, true);
+        }
     }
 
   private:
-    std::vector<std::pair<accept_desc, checked_value>> values;
+    struct kept_value {
+        accept_desc input;
+        checked_value value;
+        const step_progress::field_values& field;
+        step_progress::held_value given;  // by the user: elsewhere in the DETAIL it may hold something else
+    };
+    std::vector<kept_value> values;
     std::uint32_t inputs = inputs_taken;
 };
 
@@ -112,7 +115,6 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
     const bool checked = has_turn(input) && !is_further_button(input) &&
                          (progress.is_new_record || (!closed && !progress.is_as_left(input)));
     if (!checked) {
-        if (!has_turn(input)) progress.pass_by(input);
         show_field(input, true);
         return walk_ended;
     }
@@ -122,6 +124,7 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
     show_field(input, true);
     const walk_stop itself(input.operation);
     if (!good) return itself;
+    progress.leave(input.operation);
     const seen_value seen(input);
     const walk_stop stop = proc_group(routine, input.get(accept_rec::validations), 0);
     seen.renew();
@@ -145,6 +148,7 @@ static walk_stop run_once(op_link from, step_progress& progress, const kept_valu
 walk_stop pass_rest_of_form(op_link routine, step_progress& progress) {
     const kept_values kept(progress);
     op_link from = table_get(routine, screen_rec::s_detail);
+    progress.leave(0);
     for (;;) {
         const walk_stop stop = run_once(from, progress, kept);
         if (!stop.at_operation() || stop.operation() < from) return stop;
@@ -155,13 +159,15 @@ walk_stop pass_rest_of_form(op_link routine, step_progress& progress) {
         from = behind_input(operation);
         if (code == op_option) continue;
         if (!is_input_operation(code)) return stop;
+        const accept_desc input = get_acc(operation, true);
+        if (has_turn(input)) progress.reach(operation, operation);
         if (const auto known = progress.went_on.find(operation); known != progress.went_on.end()) {
             from = known->second.operation();
-            continue;
+        } else {
+            if (const walk_stop failed = pass_field(routine, input, progress, kept)) return failed;
+            progress.went_on[operation] = walk_stop(from);
         }
-        if (const walk_stop failed = pass_field(routine, get_acc(operation, true), progress, kept))
-            return failed;
-        progress.went_on[operation] = walk_stop(from);
+        progress.leave(operation);
     }
 }
 
