@@ -177,6 +177,24 @@ TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_
     EXPECT_EQ(shop.stored(), "  7 Bonn     14\n");
 }
 
+TEST(form_entry, begins_a_page_anew_that_a_loop_calls) {
+    const customers shop(0, R"(
+        FIELD i PIC 9  part PIC 99
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10
+            SET credit = 0
+            FOR i = 1 TO 2 DO more SAME ONCE SET credit = credit * 10 + part END-FOR
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more FORM-ENTRY DETAIL ACCEPT part @ 3,10 DEFAULT i END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e5\r7\r\r", "Confirm (Y/N)?");
+    user.type(yes + cancel + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), "  5          72\n");
+}
+
 TEST(form_entry, offers_the_defaults_to_each_record_of_a_second_page) {
     const customers shop(0, R"(
         FIELD i PIC 9

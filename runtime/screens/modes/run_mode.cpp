@@ -1,4 +1,6 @@
 // What each mode does when it is chosen.
+#include <utility>
+
 #include "curses/curses.h"
 #include "display/display.h"
 #include "runtime/screens/lists/find.h"
@@ -14,10 +16,13 @@ static step_end only_if_it_ends_screen(step_end result) {
 }
 
 // On a form the user finds again what he has typed, also when it stands on a second page. One with a file has
-// stored that, and begins another record.
+// stored that, and begins another record, as one does that a loop calls.
 static step_progress* progress_of_page(op_link routine) {
-    const bool is_kept = is_form(routine) && !primary_object(routine) && is_page_of(running_step);
-    return is_kept ? &running_step->pages[routine] : nullptr;
+    if (!is_form(routine) || primary_object(routine) || !is_page_of(running_step)) return nullptr;
+    step_progress& page = running_step->pages[routine];
+    page.is_repeated |= std::exchange(page.was_called, true);
+    if (page.is_repeated) page.fields.clear();
+    return &page;
 }
 
 static step_end enter_records(op_link routine, int flags, mode_run how) {
