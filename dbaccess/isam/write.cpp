@@ -93,7 +93,7 @@ static std::uint32_t take_number(const isam_handle& handle, file_change& change,
             tree_entry entry = {};
             std::memcpy(entry.data(), path_entry(tree, path), 4);
             std::uint32_t number = get_be32(entry.data());
-            const bool is_back = number == from;
+            const bool is_back = number == from;  // by a roll-back: it gets its own
             if (!locked_elsewhere(change.file->control, number) &&
                 (is_back || !other_handle_locks(handle, number))) {
                 tree_remove(change, 0, 0, entry.data());
