@@ -48,6 +48,13 @@ static step_progress::held_value& held_from(step_progress::field_values& field,
     return next == field.before.end() ? field.now : next->second;
 }
 
+// An element that the program chooses by a variable may be another one by now: what it holds stays.
+static bool has_own_place(const accept_desc& input) {
+    const op_link subscript = input.get(accept_rec::subscript);
+    return subscript == 0 || (table_get(subscript, op_record::code) == op_push_literal &&
+                              table_get(subscript, op_record::next) == 0);
+}
+
 // None when something else stands in its place by now.
 static di_field* field_in_sight(const accept_desc& input) {
     di_field* const field = data_field_at(in_window(input.row, input.column), di_text_field);
@@ -86,17 +93,17 @@ void step_progress::begin_turn(const accept_desc& input) {
     field.input = input.operation;
     while (is_new_record && !field.before.empty() && field.before.rbegin()->first > place)
         put_aside(get_acc(field.before.rbegin()->first, false), field);
-    field.before.try_emplace(place, field.now);
+    if (has_own_place(input)) field.before.try_emplace(place, field.now);
 }
 
 void step_progress::end_turn(const accept_desc& input) {
     field_values* const field = find(input);
-    if (field && field->before.contains(input_place(input))) field->now.value = stored_value(input);
+    if (field) field->now.value = stored_value(input);
 }
 
 void step_progress::give_default(const accept_desc& input) {
     field_values& field = values_of(input);
-    field.before.try_emplace(input_place(input), field.now);
+    if (has_own_place(input)) field.before.try_emplace(input_place(input), field.now);
     store_default(input);
     field.now.value = stored_value(input);
 }
