@@ -136,6 +136,8 @@ const setting settings[] = {
     {0xD5063650, R"(SET n += 2 SET n -= 1 SET n *= 3 SET n /= 4 SET n %= 5 SET list[*] = 1 SET list[n] = n)"},
     {0xE1B33F94, R"(SET n = (n + 2) * 3 - n / 2 SET s = town SET d = since + 30)"},
     {0xF808B5EA, R"(STRING s APPENDING "a" STRING s INSERTING "b" AT 2 STRING s REPLACING "c" AT n)"},
+    {0, R"(STRING nosuch APPENDING "a")",
+     "ERROR  Field not defined - 'nosuch'"},
     {0xDEC68A7F, R"(STRING s DELETING AT 2 TO 4 STRING s DELETING 3)"},
     {0x22DAB397, R"(IF n = 1 AND (town LIKE "A%" OR NOT zip = "x") SET n = 2 ELSE-IF n <> 3 SET n = 4 ELSE SET n = 5
        END-IF)"},
