@@ -319,6 +319,7 @@ walk_stop entry_walk::act_on_key(int key) {
         const walk_stop stop = run(*block);
         return stop != walk_ended ? stop : onwards();
     }
+    if (progress) progress->reach(0);  // what he jumps over isn't left out
     switch (key) {
         case di_key_cancel:
         case di_key_previous: return cancelled();
