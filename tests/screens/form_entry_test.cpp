@@ -125,9 +125,9 @@ TEST(form_entry, asks_about_what_is_in_sight) {
         terminal user = shop.start();
         user.wait_for("Entry");
         press(user, "e700\rgold\r8\r", "Confirm (Y/N)?");
-        press(user, up + "701\rold", "old");
+        press(user, up + "701\rnew", "new");
         press(user, "\r\r", "Confirm (Y/N)?");
-        EXPECT_EQ(user.line(2) + user.line(3), "         old           8") << kind << user.screen();
+        EXPECT_EQ(user.line(2) + user.line(3), "         new           8") << kind << user.screen();
         press(user, up + "5\r", "none");
         user.wait_for("Confirm (Y/N)?");
         EXPECT_EQ(user.line(2) + user.line(3), "         none") << kind << user.screen();
