@@ -1770,7 +1770,7 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     EXPECT_EQ(site().as("carl", "cat ~/.bashrc; rm *.csv"), bashrc);
 
     site().as("carl", "zorspl -b 0 noted");
-    const std::string backups = "\nls ~/backup-*; stat -c %a . ../log/books", backup = "backup=~/";
+    const std::string backups = "\nls ~/backup+*; stat -c %a . ../log/books", backup = "backup=~/";
     site().as("ann", ": > ./-tx.dat");
     lay_links("x.dat");
     EXPECT_EQ(carl_types("recovery.md", backup, backups + "; rm x.dat"), "./x.dat\n2770\n660\n");
@@ -1800,7 +1800,7 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     confirm_roll_back(carl);
     EXPECT_EQ(site().as("carl", "cmp .zor_db ~/kept; stat -c '%a %n' . prices.dat"),
               "2770 .\n660 prices.dat\n");
-    site().as("carl", "rm -r ~/backup-* replaced-* notes.* prices.* ~/repair ./-tx.dat; : > ../log/books");
+    site().as("carl", "rm -r ~/backup+* replaced-* notes.* prices.* ~/repair ./-tx.dat; : > ../log/books");
 }
 
 TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) {
@@ -1821,19 +1821,20 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
         umask 077; zorspl -b 0 wages)");
     site().as("ann", "umask 077; echo mine | tee hers.dat > hers.idx");
     const std::string backs_up = "backup=~/",
-                      left = "\nls -d ~/backup-*-2*; test -s ../log/books && echo logged";
+                      left = "\nls -d ~/backup+*-2*; test -s ../log/books && echo logged";
     EXPECT_EQ(carl_types("recovery.md", backs_up, left), "logged\n");
     site().as("ann", "mv hers.* ~");
     const std::string in_other_database =
         "mkdir ~/other; cp notes.* ~/other; cd ~/other; echo logfile=another > .zor_db";
     site().as("carl", in_other_database + site().handbook_commands("recovery.md", backs_up) + "true");
     EXPECT_EQ(site().as("carl", "exec 2> ~/out" + left), "logged\n");
-    EXPECT_HOLDS(carl_types("recovery.md", backs_up, "\ncd ~/backup-*; ls -A"),
+    EXPECT_HOLDS(carl_types("recovery.md", backs_up, "\ncd ~/backup+*; ls -A"),
                  ".zor_db\nnotes.dat\nnotes.idx\n");
 
-    site().as("ann", "mv ~/hers.* .");
+    site().as("ann", "mv ~/hers.* .; umask 022; mkdir x.dat");  // a folder that nobody else can move out
     site().as("carl", R"(umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*
-        mv notes.dat ../log; ln -s ../log/notes.dat .; cp -r ~/other ~/backup-other-2999-12-31-2359)");
+        mv notes.dat ../log; ln -s ../log/notes.dat .
+        cp -r ~/other $(ls -d ~/backup+*-2* | sed 's/-2.*//')-2026-2999-12-31-2359)");
     EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", R"(
         stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db; mv -n replaced-*/hers.* .)"),
                  "created\n600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 "
@@ -1841,7 +1842,7 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     EXPECT_EQ(site().as("carl", "grep -c 4711 notes.dat pay.dat slip"), "notes.dat:1\npay.dat:1\nslip:1\n");
     EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
     site().as("carl", R"(: > ../log/books
-        rm -rf ~/backup-* ~/other ../log/notes.dat replaced-* notes.* pay.* rise.* hers.* slip)");
+        rm -rf ~/backup+* ~/other ../log/notes.dat replaced-* x.dat* notes.* pay.* rise.* hers.* slip)");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
