@@ -306,6 +306,23 @@ TEST_F(indexed_file, shares_record_locks_among_the_handles_of_a_process) {
     EXPECT_EQ(*neighbour(try_to_lock).answer.data, 0);
 }
 
+// As a program does that deletes through one object and inserts through another, night after night.
+TEST_F(indexed_file, does_not_grow_with_each_transaction_that_replaces_all_records) {
+    const int writer = isopen(path, ISINOUT + ISMANULOCK);
+    const auto size = std::filesystem::file_size(path + ".dat");
+    for (int night = 0; night < 10; night++) {
+        for (int number = 1; number <= 20; number++) {
+            ASSERT_EQ(read(number, ISEQUAL + ISLOCK), 0);
+            ASSERT_EQ(isdelcurr(handle, ISLOCK), 0);
+        }
+        for (int number = 1; number <= 20; number++)
+            ASSERT_EQ(iswrcurr(writer, make_record(number).data()), 0);
+        isrelease(handle, true);
+    }
+    EXPECT_LE(std::filesystem::file_size(path + ".dat"), 2 * size);
+    isclose(writer);
+}
+
 TEST_F(indexed_file, excludes_other_processes_on_request) {
     {
         neighbour user([&] { isopen(path, ISINPUT + ISMANULOCK); });

@@ -78,29 +78,35 @@ static void take_entry(file_change& change, int order, const index_key& key, con
     change.error = error == ISERR_LOCKED ? ISERR_KEY_LOCKED : error;
 }
 
-// A number for a new record: the first free one from `from` on that nobody else has locked, else the next.
-// This process may have deleted a record through one handle that it has locked through another, which would
-// take the new one for it.
+// A number for a new record: the first free one from `from` on that nobody else has locked, or the last one,
+// else the next. This process may have deleted a record through one handle that it has locked through
+// another, which would take the new one for it.
 static std::uint32_t take_number(const isam_handle& handle, file_change& change, std::uint32_t from,
                                  bool& appended) {
+    const auto may_take = [&](std::uint32_t number) {
+        const bool is_back = number == from;  // by a roll-back: it gets its own
+        return !locked_elsewhere(change.file->control, number) &&
+               (is_back || !other_handle_locks(handle, number));
+    };
     tree tree;
     tree_path path;
     tree_entry wanted = {};
     put_number(wanted.data(), 0, from);
-    if (find_tree(change.view, 0, 0, tree) && tree.levels > 0 &&
-        tree_find(change.view, tree, wanted.data(), path)) {
-        for (int tries = 0; path.levels > 0 && tries < 16; tries++) {  // others may have locked very many
+    const bool has_free = find_tree(change.view, 0, 0, tree) && tree.levels > 0;
+    // Others may have locked very many: one end isn't enough, or a file whose records are all replaced again
+    // and again grew each time.
+    for (const bool forwards : {true, false}) {
+        bool found = has_free && (forwards ? tree_find(change.view, tree, wanted.data(), path)
+                                           : tree_last(change.view, tree, path));
+        for (int tries = 0; found && path.levels > 0 && tries < 16; tries++) {
             tree_entry entry = {};
             std::memcpy(entry.data(), path_entry(tree, path), 4);
-            std::uint32_t number = get_be32(entry.data());
-            const bool is_back = number == from;  // by a roll-back: it gets its own
-            if (!locked_elsewhere(change.file->control, number) &&
-                (is_back || !other_handle_locks(handle, number))) {
+            if (const std::uint32_t number = get_be32(entry.data()); may_take(number)) {
                 tree_remove(change, 0, 0, entry.data());
                 appended = false;
                 return number;
             }
-            if (!tree_next(change.view, tree, path)) break;
+            found = forwards ? tree_next(change.view, tree, path) : tree_previous(change.view, tree, path);
         }
     }
     std::uint8_t* meta = alter_meta(change);
