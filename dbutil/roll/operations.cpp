@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <string>
 
@@ -74,11 +75,14 @@ static int redo_record(const log_record& record, roll_file& file, untold_undo& d
     return error;
 }
 
-// Where the file was left as it is in place of the backup's.
-static bool has_line_already(const log_record& record, int file, const std::string& line) {
-    const std::int64_t place = record.place_in_file() - static_cast<std::int64_t>(line.size());
+// How much of a line the file has already, where it was left as it is in place of the backup's. A power cut
+// can have torn the last one.
+static std::size_t part_there(const log_record& record, int file, const std::string& line) {
+    const std::int64_t place = record.place_in_file() - std::ssize(line);
     std::string there(line.size(), '\0');
-    return place >= 0 && pread(file, there.data(), there.size(), place) == std::ssize(there) && there == line;
+    const ssize_t count = place < 0 ? 0 : pread(file, there.data(), there.size(), place);
+    there.resize(static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
+    return line.starts_with(there) ? there.size() : 0;
 }
 
 static int write_bytes(const log_record& record, const session_file& open) {
@@ -86,7 +90,8 @@ static int write_bytes(const log_record& record, const session_file& open) {
     std::string data(record.after().begin(), record.after().end());
     if (is_line) data += '\n';
     const int file = open.file->descriptor;
-    if (is_line && has_line_already(record, file, data)) return 0;
+    if (is_line) data.erase(0, part_there(record, file, data));
+    if (data.empty()) return 0;
     const off_t place = is_line ? lseek(file, 0, SEEK_END) : lseek(file, record.place_in_file(), SEEK_SET);
     if (place >= 0 && write_all(file, data)) return 0;
     const int error = errno;

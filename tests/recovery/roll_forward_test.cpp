@@ -130,6 +130,9 @@ TEST_F(roll_forward, adds_no_line_twice_to_a_text_file_that_was_not_restored) {
     set_locked(true);
     EXPECT_EQ(run("zorroll -F"), 0) << output;
     EXPECT_EQ(file_text("text"), written);
+    fs::resize_file(data + "/text", written.size() - 2);  // as a power cut can leave it
+    EXPECT_EQ(run("zorroll -F"), 0) << output;
+    EXPECT_EQ(file_text("text"), written);
     restore();
     EXPECT_EQ(run("zorroll -F"), 0) << output;
     EXPECT_EQ(file_text("text"), written);
