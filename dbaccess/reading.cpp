@@ -355,8 +355,9 @@ int reread_known(object_info& object, std::uint32_t options, std::uint8_t* recor
 
 int read_current(object_info& object, std::uint32_t options, std::uint32_t list) {
     if (need_open(object, list) != 0) return -1;
-    if (!is_open_to_others(object) || !keep_known(object))
-        return reread(object, options, altrec.data(), list);
+    // Also in a file that others can't open: the program's other objects change it.
+    const bool may_be_another = object.state == 'I' && !(object.lock_state & lock_record);
+    if (!may_be_another || !keep_known(object)) return reread(object, options, altrec.data(), list);
     if (reread_known(object, options, altrec.data()) != 0) return -1;
     forget_place(object);
     remember_list(object, list);
