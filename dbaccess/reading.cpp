@@ -167,7 +167,7 @@ int pos_index(object_info& object, int index) {
     } else {
         if (has_record) object.place = object_info::moved_record;
         const std::uint32_t gone = record_number(object.rowid);
-        begin_way(object, object.known.data(), gone, gone);
+        begin_way(object, record_at_place(object, object.known), gone, gone);
     }
     return 0;
 }

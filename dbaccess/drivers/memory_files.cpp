@@ -364,9 +364,9 @@ static int mem_saved_copy(const mem_handle& handle, const io_call& call) {
     if (handle.current == 0 && !is_gone) return io_fail(ISERR_NO_CURRENT);
     const memfile& file = *handle.file;
     const auto& known = (call.mode & mode_reached) && !handle.found.empty() ? handle.found : handle.known;
-    const std::uint8_t* const record = is_gone         ? handle.sought.data()
-                                       : known.empty() ? file.records.at(handle.current)
-                                                       : known.data();
+    const std::uint8_t* const record = !known.empty() ? known.data()
+                                       : is_gone      ? handle.sought.data()
+                                                      : file.records.at(handle.current);
     std::memcpy(call.record, record, file.records.length());
     isrecnum = is_gone ? handle.gone : handle.current;
     return 0;
