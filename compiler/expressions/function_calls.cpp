@@ -51,14 +51,15 @@ static std::uint32_t add_func_field(std::string_view name) {
     return item | numeric_is_chain;
 }
 
-static std::uint32_t field_reference(std::string name) {
+// A reference leads to the plain field. Of that, most functions only need what both have in common.
+static std::uint32_t field_reference(std::string name, int kind) {
     if (supplied_operands) return supplied_operands->field_reference(name);
     if (use_sel_fields && (name[0] != ':' || !select_rules->host_fields)) return add_func_field(name);
     if (name[0] == ':') name.erase(0, 1);
     code_link object = 0;
     const code_link field = get_fld(name, &object);
     if (object != 0 && (get_code(object, object_rec::o_flags) & object_rec::no_joins))
-        warn_msg("Function does not support NO-JOINS fields", name);
+        (kind == arg_numeric_array ? err_msg : warn_msg)("Function does not support NO-JOINS fields", name);
     return field;
 }
 
@@ -79,7 +80,7 @@ static int name_argument(int kind) {
         reference = get_report(name);
         push_reference(op_push_literal, reference);
     } else {
-        reference = field_reference(name);
+        reference = field_reference(name, kind);
         push_reference(op_push_field_ref, reference);
     }
     if (reference == 0) return nextstat();
