@@ -7,6 +7,7 @@
 #include "compiler/clauses.h"
 #include "compiler/compiler.h"
 #include "compiler/definitions/fields.h"
+#include "compiler/definitions/objects.h"
 #include "compiler/expressions/expression_parts.h"
 #include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
@@ -203,9 +204,12 @@ static int put_name_or_function(std::uint32_t mode) {
     return statement_fault(ce_field_name_expected);
 }
 
-// "-x" is one word, because names may hold hyphens: unless a field is called so, x with its sign changed.
+// "-x" is one word, because names may hold hyphens: unless a field is called so, x with its sign changed. In
+// "-old.x" that goes for the object.
 static bool is_negated_name() {
-    return wordid == w_name && word.size() > 1 && word[0] == '-' && !is_field(word);
+    if (wordid != w_name || word.size() < 2 || word[0] != '-') return false;
+    const std::size_t dot = word.find('.');
+    return dot == word.npos ? !is_field(word) : find_program_object(word.substr(0, dot)) == 0;
 }
 
 static int get_negated_name(std::uint32_t mode) {
