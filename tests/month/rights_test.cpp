@@ -306,7 +306,11 @@ program=$TALVEN/data/page
 END
         timeout 60 zorapimgr pipe 2>&1; true)"),
                  "page.op6' file (errno=13)");
-    site().as("ann", "rm page.op6");
+    site().as("ann", "rm page.op6; touch stock.op6; chmod 666 stock.op6");
+    EXPECT_EQ(site().as("carl", R"(echo 'PROCEDURE main MESSAGE "stock" END-PROCEDURE' > stock.spl
+        zorcmp -ln stock > ~/out; stat -c %a stock.op6; rm stock.*)"),
+              "644\n")
+        << "others could change a program that he installs";
 }
 
 TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_gets_into_none) {
