@@ -5,7 +5,7 @@
 #include <set>
 
 #include "tests/builder/builder_fixture.h"
-#include "tests/support/screen_picture.h"
+#include "tests/support/screen_changes.h"
 
 using namespace keys;
 
@@ -198,58 +198,71 @@ TEST_F(editors, what_is_chosen_shows_in_every_window) {
     terminal user = open(
         "select item-no price stock worth = price * stock from items order by price descending\n"
         "format is lst total on worth subtotal on worth with breaks on item-no display pic worth zz9\n");
-    press_and_compare(
-        user, {
-                  {"",
-                   {0, 0},
-                   "\n"
-                   "Type: SELECT  Format: LST                                          Enquiry: test\n"
-                   "\n"
-                   "┌─────────┬─────────────┐\n"
-                   "│ items   │ calculation │\n"
-                   "├─────────┼─────────────┤\n"
-                   "│ {r}item-no{} │ worth       │\n"
-                   "│ price   │             │\n"
-                   "│ stock   │             │\n"},
-                  {"s" + right + down,
-                   {3, 3},
-                   "│              OBJECTS                              {u}FIELDS    {}          │\n"
-                   "│                                                                       │\n"
-                   "│◆ {b}items                    {}          * item-no                         │\n"
-                   "│  calculation                      ◆ {r}  item-name                    {}   │\n"
-                   "│                                     * price                           │\n"
-                   "│                                     * stock                           │\n"},
-                  {cancel + "o" + right + up + left + down + down,
-                   {3, 3},
-                   "│                             {r}FIELD ORDER{}                                 │\n"
-                   "│                                                                         │\n"
-                   "│          Selected Fields                        Order by                │\n"
-                   "│ ┌────────────────────────────────┐ ┌────────────────────────────────┐   │\n"
-                   "│ │ item-no                        │ │<New Field>                     │   │\n"
-                   "│ │*price                          │ │price                          D│   │\n"
-                   "│ │{r} stock                          {}│ │                                │   │\n"
-                   "│ │ worth                          │ │                                │   │\n"},
-                  {cancel + right + "m",
-                   {3, 0},
-                   "┌─────────┬─────────────┐\n"
-                   "────────────────────────────────────────────────────────────────────────────────\n"
-                   "\n"
-                   "                                 {r}FIELD MODIFY{}\n"
-                   "\n"
-                   "  Field : worth\n"
-                   "\n"
-                   "  Suppress     : N\n"
-                   "  Unique       : N\n"
-                   "  Title        :\n"
-                   "  Picture      : zz9\n"
-                   "  Display Type :\n"
-                   "  Total        : Y\n"
-                   "\n"
-                   "                                 {r}Accept{} Correct{^}\n"
-                   "────────────────────────────────────────────────────────────────────────────────\n"
-                   "\n"
-                   "  Subtotal     : Y With break on: item-no\n"},
-              });
+    expect_looks(user, {
+                           {"", R"(
+1|Type: SELECT  Format: LST                                          Enquiry: test
+3|┌─────────┬─────────────┐
+4|│ items   │ calculation │
+5|├─────────┼─────────────┤
+6|│ item-no │ worth       │  {r2-8}
+7|│ price   │             │
+8|│ stock   │             │
+9-20|│         │             │
+21|└─────────┴─────────────┘
+22|Select Modify-Field Where Group-by Having Order-by Comment  Edit Report eXtra ^77)"},
+                           {"s" + right + down, R"(
+1|Typ┌───────────────────────────────────────────────────────────────────────┐test
+2|   │                                                                       │
+3|┌──│              OBJECTS                              FIELDS              │  {u55-64}
+4|│ i│                                                                       │
+5|├──│◆ items                              * item-no                         │  {b6-30}
+6|│ i│  calculation                      ◆   item-name                       │  {r2-2 r41-71}
+7|│ p│                                     * price                           │
+8|│ s│                                     * stock                           │
+9-19|│  │                                                                       │
+20|│  │───────────────────────────────────────────────────────────────────────│
+21|└──│     New-Object Calculation Alias Validation Doc Next-Scr Prev-Scr     │ ^70
+22|Sel└───────────────────────────────────────────────────────────────────────┘a  {u0-2})"},
+                           {cancel + "o" + right + up + left + down + down, R"(
+1|Typ┌─────────────────────────────────────────────────────────────────────────┐st
+2|   │                                                                         │
+3|┌──│                             FIELD ORDER                                 │  {r33-43}
+4|│ i│                                                                         │
+5|├──│          Selected Fields                        Order by                │
+6|│ i│ ┌────────────────────────────────┐ ┌────────────────────────────────┐   │  {r2-2}
+7|│ p│ │ item-no                        │ │<New Field>                     │   │
+8|│ s│ │*price                          │ │price                          D│   │
+9|│  │ │ stock                          │ │                                │   │  {r6-37}
+10|│  │ │ worth                          │ │                                │   │
+11-19|│  │ │                                │ │                                │   │
+20|│  │ └────────────────────────────────┘ └────────────────────────────────┘   │
+21|└──│                                                                         │
+22|Sel│                            Next-Scr Prev-Scr                            │ ^49)"},
+                           {cancel + right + "m", R"(
+1|Type: SELECT  Format: LST                                          Enquiry: test
+2|
+3|┌─────────┬─────────────┐
+4|────────────────────────────────────────────────────────────────────────────────
+5|
+6|                                 FIELD MODIFY  {r33-44}
+7|
+8|  Field : worth
+9|
+10|  Suppress     : N
+11|  Unique       : N
+12|  Title        :
+13|  Picture      : zz9
+14|  Display Type :
+15|  Total        : Y
+16|
+17|                                 Accept Correct  {r33-38} ^47
+18|────────────────────────────────────────────────────────────────────────────────
+19|
+20|  Subtotal     : Y With break on: item-no
+21|Mod-Expression : Y
+22|
+23|Accept the current values)"},
+                       });
 }
 
 TEST_F(editors, the_menus_stand_in_whole_frames) {

@@ -6,7 +6,7 @@
 #include <csignal>
 #include <utility>
 
-#include "tests/support/screen_picture.h"
+#include "tests/support/screen_changes.h"
 #include "tests/support/scripted_client.h"
 
 using texts = std::vector<std::string>;
@@ -122,24 +122,24 @@ TEST(client_protocol, what_is_there_is_changed_moved_and_cleared) {
 
 TEST(client_protocol, a_terminal_shows_the_same_changes) {
     terminal user({client_calls_path, "change"});
-    wait_for_picture(user, {0, 3},
-                     "┌────────────────────────────────────────────┐\n"
-                     "│                   {u}Stock{}                    │\n"
-                     "│  {b}Shelf    {}                        {u}  12.5{}   │\n"
-                     "│  part 2                                    │\n"
-                     "│                                            │\n"
-                     "│  part 3                                    │\n"
-                     "│  part 4                                    │\n"
-                     "│┌──────────────────────────────────┐        │\n"
-                     "││   7                              │        │\n"
-                     "││        stays                     │        │\n"
-                     "│└──────────────────────────────────┘        │\n"
-                     "│                                            │\n"
-                     "│   row 11                                   │\n"
-                     "│◆                                           │\n"
-                     "│                                            │\n"
-                     "│End{^}                                         │\n"
-                     "└────────────────────────────────────────────┘\n");
+    expect_looks(user, {{"", R"(
+0|   ┌────────────────────────────────────────────┐
+1|   │                   Stock                    │  {u23-27}
+2|   │  Shelf                              12.5   │  {b6-14 u39-44}
+3|   │  part 2                                    │
+4|   │                                            │
+5|   │  part 3                                    │
+6|   │  part 4                                    │
+7|   │┌──────────────────────────────────┐        │
+8|   ││   7                              │        │
+9|   ││        stays                     │        │
+10|   │└──────────────────────────────────┘        │
+11|   │                                            │
+12|   │   row 11                                   │
+13|   │◆                                           │
+14|   │                                            │
+15|   │End                                         │ ^7
+16|   └────────────────────────────────────────────┘)"}});
 }
 
 TEST(client_protocol, keys_and_replies_end_a_wait_for_a_button) {

@@ -1,8 +1,6 @@
 // What the desk's forms and lists look like, whole.
 #include <gtest/gtest.h>
 
-#include <regex>
-
 #include "tests/mail/mail_site.h"
 #include "tests/support/screen_changes.h"
 
@@ -19,23 +17,21 @@ TEST(mail_screens, look_as_they_should) {
     site.write_file("two.txt", "second\n");
     site.run("mkdir empty; touch -d '2021-03-01 09:05' *.txt empty ..");
     mail_desk ann(site, "ann");
-    screen_changes changes(ann, 1);
-    const auto look = [&] {  // a directory has another size on each kind of disk
-        static const std::regex of_this_machine("(Directory: |/ +Mar  1 09:05 )[^│]*│");
-        return std::regex_replace(changes(), of_this_machine, "$1...│");
-    };
-    expect_looks(ann, look,
+    // The first line with the time, and a directory, which has another size on each kind of disk.
+    const std::regex of_this_machine("^ZO.*|(Directory: |/ +Mar  1 09:05 )[^│]*");
+    expect_looks(ann,
                  {
-                     {"", "Subject(s) - 2", R"(
+                     {"", R"(
+0|...
 1|────────────────┬───────────────────────────────────────────────────────────────
 2| Folders        │ Date  Time  From     Size   Subject(s) - 2    Total -    1KB  {u1-14}
-3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch
+3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch ^0
 4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock  {b1-15 r18-79}
 5| general        │
 6-19|                │
 20|────────────────┴───────────────────────────────────────────────────────────────
 21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra)"},
-                     {"r", "Show next screen", R"(
+                     {"r", R"(
 1|────────────────────────────────────────────────────────────────────────────────
 2|From bob Mon Mar  1 09:00:00 2021
 3|From: bob
@@ -46,15 +42,15 @@ TEST(mail_screens, look_as_they_should) {
 8|*** End of Message ***
 9-19|
 20|────────────────────────────────────────────────────────────────────────────────
-21|Next Prev N-Subj P-Subj Send Move Copy Delete Reply Forward Print Edit Extra  {r0-3}
+21|Next Prev N-Subj P-Subj Send Move Copy Delete Reply Forward Print Edit Extra  {r0-3} ^4
 23|Show next screen)"},
-                     {cancel + "x", "Search for text in one or more folders", R"(
+                     {cancel + "x", R"(
 1|────────────────┬───────────────────────────────────────────────────────────────
 2| Folders        │ Date  Time  From     Size   Subject(s) - 2    Total -    1KB  {u1-14}
 3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch        ┌─────────────────┐
 4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock        │ Extra Options   │  {b1-15 r18-58 u61-73 r78-79}
 5| general        │                                          │                 │
-6|                │                                          │ Find Text       │  {r61-75}
+6|                │                                          │ Find Text       │  {r61-75} ^76
 7|                │                                          │ Send to Zorterm │
 8|                │                                          │ Calculator      │
 9|                │                                          │ Calendar        │
@@ -71,7 +67,7 @@ TEST(mail_screens, look_as_they_should) {
 20|────────────────┴───────────────────────────────────────────────────────────────
 21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra  {u72-76}
 23|Search for text in one or more folders)"},
-                     {"d", "Accept the current values", R"(
+                     {"d", R"(
 3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch
 4| Read_Mail      │ Ma┌──────────────────────────────────────┐  {b1-14 r18-19 r60-79}
 5| general        │   │User Defaults                         │  {u21-33}
@@ -86,16 +82,16 @@ TEST(mail_screens, look_as_they_should) {
 14|                │   │Sort Order      : A                   │
 15|                │   │Expand Text     : Y                   │
 16-17|                │   │                                      │
-18|                │   └────────────Accept─Correct────────────┘  {r33-38}
+18|                │   └────────────Accept─Correct────────────┘  {r33-38} ^39
 19|                │
 23|Accept the current values)"},
-                     {cancel + "f", "Text to search for", R"(
+                     {cancel + "f", R"(
 4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock  {b1-14 r18-79}
 5| general        │
 6|       ┌───────────────────────────────────────────────────────────────┐
 7|       │Find Text                                                      │  {u8-16}
 8|       │                                                               │
-9|       │Text :                                                         │  {u16-64}
+9|       │Text :                                                         │  {u16-64} ^16
 10|       │From :                                                         │
 11|       │                                                               │
 12|       │        Folders             Messages                           │  {u16-22 u36-43}
@@ -105,7 +101,7 @@ TEST(mail_screens, look_as_they_should) {
 17|       └───────────────────────────────────────────────────────────────┘
 18|                │
 23|Text to search for)"},
-                     {cancel + cancel + "s", "Close this window", R"(
+                     {cancel + cancel + "s", R"(
 6|                │        ┌────────────────────────────┐
 7|                │        │                            │
 8|                │        │    2 Mail messages         │
@@ -116,9 +112,9 @@ TEST(mail_screens, look_as_they_should) {
 13|                │        │                            │
 14|                │        │    0 Todo list entries     │
 15-16|                │        │                            │
-17|                │        └───────────Close────────────┘  {r37-41}
+17|                │        └───────────Close────────────┘  {r37-41} ^42
 23|Close this window)"},
-                     {cancel + "i", "Add a new record", R"(
+                     {cancel + "i", R"(
 1|────────────────────────────────────────────────────────────────────────────────
 2|Maintain Private Internet Address Database  {u0-41}
 3|
@@ -127,33 +123,33 @@ TEST(mail_screens, look_as_they_should) {
 6-19|
 20|────────────────────────────────────────────────────────────────────────────────
 21|
-22| Add Correct Remove Next-scr Prev-scr Move-Public Public  {r1-3}
+22| Add Correct Remove Next-scr Prev-scr Move-Public Public  {r1-3} ^4
 23|Add a new record)"},
-                     {cancel + down + enter, "Telephone numbers by name", R"(
+                     {cancel + down + enter, R"(
 2|Telephone numbers by name
 4-5|
-21|Find Enter Modify Delete Name/company  {r0-3}
+21|Find Enter Modify Delete Name/company  {r0-3} ^4
 22|
 23|Find a number)"},
-                     {"n", "Telephone numbers by company", R"(
+                     {"n", R"(
 2|Telephone numbers by company)"},
-                     {cancel + "n", "Read Enter Print Old", R"(
+                     {cancel + "n", R"(
 2| Date  Time  From     Subject
-21|Read Enter Print Old Delete  {r0-3}
+21|Read Enter Print Old Delete  {r0-3} ^4
 23|Read a news item)"},
-                     {cancel + "l", "emove-user", R"(
+                     {cancel + "l", R"(
 2|List  {r0-3}
-21|Select Create Delete Add-user Remove-user  {r0-5}
+21|Select Create Delete Add-user Remove-user  {r0-5} ^6
 23|Select another list)"},
-                     {cancel + cancel + "s", "Send mail to", R"(
+                     {cancel + cancel + "s", R"(
 2|
-21|Send mail to  {u13-76}
+21|Send mail to  {u13-76} ^13
 23|Press <F2> to show user names)"},
-                     {f2, "(L)", R"(
+                     {f2, R"(
 2|                                   ┌──────────────────────────────────────────┐
 3|                                   │ TALVEN user names                        │  {r37-53}
 4|                                   │                                          │
-5|                                   │   ann                                    │
+5|                                   │   ann                                    │ ^38
 6|                                   │   bob                                    │
 7|                                   │   carl                                   │
 8|                                   │   team (L)                               │
@@ -165,20 +161,20 @@ TEST(mail_screens, look_as_they_should) {
 19|                                   │                                          │
 20|───────────────────────────────────└──────────────────────────────────────────┘
 23|Type in name to position on entry.)"},
-                     {cancel + "team\r", "Press Home/Cancel to send.", R"(
-2|Subject:
+                     {cancel + "team\r", R"(
+2|Subject: ^9
 3-19|
 20|────────────────────────────────────────────────────────────────────────────────
 21|Send mail to team
 22|Press Home/Cancel to send.
 23|Arrow, DEL char and INS char keys can be used.)"},
-                     {"Hi\rHello" + cancel, "ttachment", R"(
+                     {"Hi\rHello" + cancel, R"(
 2|Subject: Hi
 3|Hello
-21|Send send-Registered Other-users copy-to-Folders Cancel Edit Attachment  {r0-3}
+21|Send send-Registered Other-users copy-to-Folders Cancel Edit Attachment  {r0-3} ^4
 22|
 23|Send the mail)"},
-                     {"a", "Include Attachments", R"(
+                     {"a", R"(
 4|  ┌─────────────────────────────────────────────────────────────────────────┐
 5|  │Include Attachments                               Encoding: M.I.M.E      │  {u3-21}
 6|  │                                                                         │
@@ -186,10 +182,10 @@ TEST(mail_screens, look_as_they_should) {
 8-13|  │                                                                         │
 14|  │ Description                                                             │
 15-17|  │                                                                         │
-18|  └──Add─Correct─Remove─Next-scr─Prev-scr─Encoding──────────────────────────┘  {r5-7}
+18|  └──Add─Correct─Remove─Next-scr─Prev-scr─Encoding──────────────────────────┘  {r5-7} ^8
 21|Send send-Registered Other-users copy-to-Folders Cancel Edit Attachment  {u61-70}
 23|Add a file to the attachment list)"},
-                     {"a" + f2, "Select a file from the list", R"(
+                     {"a" + f2, R"(
 1|──│File System Browser                                                      │───  {u3-21}
 2|Su│                                                                         │
 3|He│ Directory: ...│
@@ -203,14 +199,14 @@ TEST(mail_screens, look_as_they_should) {
 14|  │                                                                         │
 18-19|  │                                                                         │
 20|──│                                                                         │───
-21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {r4-9}
+21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {r4-9} ^10
 22|  └─────────────────────────────────────────────────────────────────────────┘
 23|Select a file from the list)"},
-                     {"t", "ile Type", R"(
+                     {"t", R"(
 9|  │ one.txt                                   ┌───────────────────────────┐ │
 10|  │ two.txt                                   │ File Type                 │ │  {u48-72}
 11|  │                                           │                           │ │
-12|  │                                           │ All Files (*)             │ │  {r48-72}
+12|  │                                           │ All Files (*)             │ │  {r48-72} ^73
 13|  │                                           │ Hidden Files (.*)         │ │
 14|  │                                           │ Spool Files (#P*)         │ │
 15|  │                                           │ Enquiry Files (*.enq)     │ │
@@ -220,23 +216,24 @@ TEST(mail_screens, look_as_they_should) {
 19|  │                                           └───────────────────────────┘ │
 21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {u21-24}
 23|)"},
-                     {cancel + "e", "Enter a file extension", R"(
+                     {cancel + "e", R"(
 8|  │ empty/          ┌──────────────────────────────────────┐9:05       4096 │
 9|  │ one.txt         │User Defined Extension                │9:05          6 │  {u21-42}
 10|  │ two.txt         │                                      │9:05          7 │
-11|  │                 │ Extension :                          │                │  {u34-36}
+11|  │                 │ Extension :                          │                │  {u34-36} ^34
 12-13|  │                 │                                      │                │
 14|  │                 └──────────────────────────────────────┘                │
 15-19|  │                                                                         │
 21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {u26-34}
 23|Enter a file extension (e.g 'enq' for *.enq files)"},
-                     {"txt" + enter + enter, "two.txt", R"(
+                     {"txt" + enter + enter, R"(
 4|  │ File Type: User Defined Extension (*.txt)                               │
 8|  │ empty/                                          Mar  1 09:05 ...│
 9|  │ one.txt                                         Mar  1 09:05          6 │
 10|  │ two.txt                                         Mar  1 09:05          7 │
 11-14|  │                                                                         │
-21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {r4-9}
+21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {r4-9} ^10
 23|Select a file from the list)"},
-                 });
+                 },
+                 of_this_machine);
 }

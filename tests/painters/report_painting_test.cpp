@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "tests/painters/painter_fixture.h"
-#include "tests/support/screen_picture.h"
+#include "tests/support/screen_changes.h"
 #include "tests/support/scripted_client.h"
 
 using namespace keys;
@@ -215,14 +215,21 @@ TEST_F(report_painting, the_browser_leads_through_its_lists_and_back) {
     press(user, "n", "shelves");
     press(user, page_up, "parts");
     press(user, enter, "part-sales[3]");
-    press_and_compare(
-        user, {{help + down + down,
-                {14, 0},
-                "┌──────────────────────────────────────────────────────────────────────────────┐\n"
-                "│ Description :                                                                │\n"
-                "│ Picture : 9(4)V9(2)                                    Type :Numeric         │\n"
-                "│                                                                              │\n"
-                "│ Select Find Other-field Fields-in-Code                                       │\n"}});
+    expect_looks(user, {{help + down + down, R"(
+0| FIELDS IN OBJECT -  parts  {r1-16}
+2|  part-no
+3|  part-name
+4|  part-price  {r2-37} ^38
+5|  part-sales[1]
+6|  part-sales[2]
+7|  part-sales[3]
+14|┌──────────────────────────────────────────────────────────────────────────────┐
+15|│ Description :                                                                │
+16|│ Picture : 9(4)V9(2)                                    Type :Numeric         │
+17|│                                                                              │
+18|│ Select Find Other-field Fields-in-Code                                       │
+19-21|│                                                                              │
+22|└──────────────────────────────────────────────────────────────────────────────┘)"}});
     press(user, help, "Other");
 
     press(user, "o", "Other field");

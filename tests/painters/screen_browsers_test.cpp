@@ -4,7 +4,7 @@
 #include "lib/text.h"
 #include "tests/painters/painter_fixture.h"
 #include "tests/support/documentation.h"
-#include "tests/support/screen_picture.h"
+#include "tests/support/screen_changes.h"
 #include "tests/support/scripted_client.h"
 
 namespace {
@@ -128,36 +128,41 @@ TEST_F(screen_browsers, lists_stand_above_what_is_known_of_their_entries) {
     make_small_dictionary();
     terminal user = paint("screen s primary parts\ndetail\n\taccept part-sales[2] @1,1\nend_screen\n");
     go_to(user, 3, 1);
-    press_and_compare(
-        user, {
-                  {"f",
-                   {0, 0},
-                   " {r}FIELDS IN OBJECT{} - parts\n"
-                   "\n"
-                   "  {r}part-no                             {}\n"
-                   "  part-name\n"
-                   "  part-price\n"
-                   "  part-sales[1]\n"
-                   "* part-sales[2]\n"
-                   "  part-sales[3]\n"},
-                  {keys::help + keys::down + keys::down,
-                   {14, 0},
-                   "┌──────────────────────────────────────────────────────────────────────────────┐\n"
-                   "│ Description :                                                                │\n"
-                   "│ Picture:  9(4)V9(2)                                    Type : Numeric        │\n"
-                   "│                                                                              │\n"},
-                  {"f",
-                   {14, 0},
-                   "┌──────────────────────────────────────────────────────────────────────────────┐\n"
-                   "│ *Global dictionary : firm                                                    │\n"
-                   "│  Local dictionary  :                                                         │\n"
-                   "│                                                                              │\n"
-                   "│ Find Next-dict Other-field Fields-in-Code{^}                                    │\n"
-                   "│                                                                              │\n"
-                   "│ ESC - Cancel, PageUp - Prev screen, F2 - Help, F3 - Command, F4 - Next screen│\n"
-                   "│                  Use arrow keys to position on an object                     │\n"
-                   "└──────────────────────────────────────────────────────────────────────────────┘\n"},
-              });
+    expect_looks(user, {
+                           {"f", R"(
+0| FIELDS IN OBJECT - parts  {r1-16}
+2|  part-no  {r2-37}
+3|  part-name
+4|  part-price
+5|  part-sales[1]
+6|* part-sales[2]
+7|  part-sales[3]
+14|┌──────────────────────────────────────────────────────────────────────────────┐
+15|│ *Global dictionary : firm                                                    │
+16|│  Local dictionary  :                                                         │
+17|│                                                                              │
+18|│ Find Other-field Fields-in-Code                                              │ ^33
+19|│                                                                              │
+20|│ ESC - Cancel, PageUp - Prev screen, F2 - Help, F3 - Command, F4 - Next screen│
+21|│                  Use arrow keys to position on a field                       │
+22|└──────────────────────────────────────────────────────────────────────────────┘)"},
+                           {keys::help + keys::down + keys::down, R"(
+2|  part-no
+4|  part-price  {r2-37} ^38
+15|│ Description :                                                                │
+16|│ Picture:  9(4)V9(2)                                    Type : Numeric        │
+18|│                                                                              │
+20-21|│                                                                              │)"},
+                           {"f", R"(
+0| OBJECTS IN DICTIONARY - firm  {r1-21}
+2|  parts  {r2-37}
+3-7|
+15|│ *Global dictionary : firm                                                    │
+16|│  Local dictionary  :                                                         │
+18|│ Find Next-dict Other-field Fields-in-Code                                    │ ^43
+20|│ ESC - Cancel, PageUp - Prev screen, F2 - Help, F3 - Command, F4 - Next screen│
+21|│                  Use arrow keys to position on an object                     │)"},
+                       });
 }
 
 TEST_F(screen_browsers, objects_above_the_users_security_level_are_not_listed) {

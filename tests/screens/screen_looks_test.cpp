@@ -28,13 +28,12 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
             ACCEPT town @ 11,42 TITLE "Town"
         END-SCREEN)");
     terminal user = shop.start();
-    expect_looks(user, screen_changes(user),
-                 {
-                     {"", "One of them", R"(
-3|    Customer  {r4-11}
+    expect_looks(user, {
+                           {"", R"(
+3|    Customer  {r4-11} ^12
 4|    All
 23|One of them)"},
-                     {enter, "Remove", R"(
+                           {enter, R"(
 3|    Custo  {u4-8}
 4|    All    ┌───────────────────────────────────────────────┐
 5|           │ Number     10                                 │  {b13-18}
@@ -42,13 +41,13 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 7|           │ Credit      5                                 │  {r23-25}
 8|           │               5,000.00                        │
 9|           └───────────────────────────────────────────────┘
-17|          Find Entry Correct Remove  {r10-13}
+17|          Find Entry Correct Remove  {r10-13} ^14
 23|Find record by key)"},
-                     {"c" + enter, "Town?", R"(
-6|           │ Town      town10                              │  {u23-30}
+                           {"c" + enter, R"(
+6|           │ Town      town10                              │  {u23-30} ^23
 17|          Find Entry Correct Remove  {u21-27}
 23|Town?)"},
-                     {"new" + enter + "130" + enter, "OK", R"(
+                           {"new" + enter + "130" + enter, R"(
 6|           │ Town      new                                 │
 7|           │ Credit    130                                 │
 8|           │               5,0┌─────────────────┐          │
@@ -56,21 +55,21 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 10|                              │                 │
 11|                              │ Disallowed: 130 │
 12|                              │                 │
-13|                              │    OK           │  {r35-42}
+13|                              │    OK           │  {r35-42} ^43
 14|                              └─────────────────┘
 23|)"},
-                     {enter, "Credit?", R"(
-7|           │ Credit    130                                 │  {u23-25}
+                           {enter, R"(
+7|           │ Credit    130                                 │  {u23-25} ^23
 8|           │               5,000.00                        │
 9|           └───────────────────────────────────────────────┘
 10-14|
 23|Credit?)"},
-                     {"4" + enter, "Right", R"(
+                           {"4" + enter, R"(
 7|           │ Credit      4                                 │  {r23-25}
 8|           │               4,000.00                        │
-11|               Right  {u21-21}
+11|               Right  {u21-21} ^21
 23|Enter 'Y' to confirm, 'N' to cancel, or Up-Arrow)"},
-                     {"n\r", "not updated", R"(
+                           {"n\r", R"(
 6|           │ Town      town10                              │
 7|           │ Credit      5                                 │  {r23-25}
 8|           │               5,┌────────────────────┐        │
@@ -78,22 +77,22 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 10|                             │                    │
 11|                             │ Record not updated │
 12|                             │                    │
-13|                             │      OK            │  {r36-43}
+13|                             │      OK            │  {r36-43} ^44
 14|                             └────────────────────┘
 23|)"},
-                     {enter, "Correct values", R"(
+                           {enter, R"(
 8|           │               5,000.00                        │
 9|           └───────────────────────────────────────────────┘
 10-14|
-17|          Find Entry Correct Remove  {r21-27}
+17|          Find Entry Correct Remove  {r21-27} ^28
 23|Correct values on the screen)"},
-                     {cancel, "One of them", R"(
-3|    Customer  {r4-11}
+                           {cancel, R"(
+3|    Customer  {r4-11} ^12
 4|    All
 5-9|
 17|
 23|One of them)"},
-                     {down + enter, "town40", R"(
+                           {down + enter, R"(
 3|    Customer
 4|    All  {u4-11}
 9|                                 No      Town
@@ -101,22 +100,22 @@ TEST(screen_looks, a_menu_leads_to_a_form_and_a_list_in_windows) {
 11|                                  20     town20
 12|                                  30     town30
 13|                                  40     town40
-19|                              Find Correct  {r30-33}
+19|                              Find Correct  {r30-33} ^34
 23|Find record by key)"},
-                     {finish, "town70", R"(
+                           {finish, R"(
 10|                                  40     town40
 11|                                  50     town50
 12|                                  60     town60
 13|                             ◆    70     town70
 23|At end)"},
-                     {up, "town40", R"(
+                           {up, R"(
 12|                             ◆    60     town60
 13|                                  70     town70
 23|Find record by key)"},
-                     {cancel, "All of them", R"(
-4|    All  {r4-11}
+                           {cancel, R"(
+4|    All  {r4-11} ^12
 9-13|
 19|
 23|All of them)"},
-                 });
+                       });
 }

@@ -5,7 +5,7 @@
 
 #include <csignal>
 
-#include "tests/support/screen_picture.h"
+#include "tests/support/screen_changes.h"
 
 namespace {
 
@@ -116,93 +116,105 @@ struct session : testing::Test {
 
 TEST_F(session, shows_its_windows_whole) {
     const std::string down = "\x1bOB", right = "\x1bOC";
-    press_and_compare(
-        user, {
-                  {"",
-                   {22, 0},
-                   "  {r}Form{} Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit{^}\n"},
-                  {"f",
-                   {3, 19},
-                   "┌────────────────────────────────────────┐\n"
-                   "│                {u}Customer{}                │\n"
-                   "│                                        │\n"
-                   "│  Name    {u}{^}               {}               │\n"
-                   "│  City    Ber                           │\n"
-                   "│                                        │\n"
-                   "│                                        │\n"
-                   "│                                        │\n"
-                   "│                                        │\n"
-                   "└────────────────────────────────────────┘\n"},
-                  {"Ann\rRom\r",
-                   {3, 19},
-                   "┌────────────────────────────────────────┐\n"
-                   "│                {u}Customer{}                │\n"
-                   "│                                        │\n"
-                   "│  Name    Ann                           │\n"
-                   "│  City    Rom                           │\n"
-                   "│                                        │\n"
-                   "│                                        │\n"
-                   "│         {r}Accept    {} Correct   {^}          │\n"
-                   "│                                        │\n"
-                   "└────────────────────────────────────────┘\n"},
-                  {"\r", {23, 0}, "form 0 [Ann] [Rom]\n"},
-                  {"l" + down + right,
-                   {2, 19},
-                   "┌────────────────────────────────────────┐\n"
-                   "│                 {u}Files{}                  │\n"
-                   "│                                        │\n"
-                   "│ item 0    item 4    item 8             │\n"
-                   "│ item 1    {r}item 5   {} item 9             │\n"
-                   "│ item 2    item 6    item 10            │\n"
-                   "│ item 3    item 7    item 11            │\n"
-                   "│                                        │\n"
-                   "│Done    {^}                                │\n"
-                   "└────────────────────────────────────────┘\n"},
-                  {"d", {23, 0}, "file 5\n"},
-                  {"m" + down + down + right + down,
-                   {2, 19},
-                   "┌────────────────────────────────────────┐\n"
-                   "│                  {u}Mail{}                  │\n"
-                   "│                                        │\n"
-                   "│ item 0             item 0              │\n"
-                   "│ item 1             {r}item 1   {}           │\n"
-                   "│ {r}item 2   {}          item 2              │\n"
-                   "│ item 3                                 │\n"
-                   "│                                        │\n"
-                   "│                Done    {^}                │\n"
-                   "└────────────────────────────────────────┘\n"},
-                  {"d", {23, 0}, "folder 2 letter 1\n"},
-                  {"p" + down,
-                   {6, 29},
-                   "┌──────────┐\n"
-                   "│  {u}Colour{}  │\n"
-                   "│Red       │\n"
-                   "│{r}Green     {}│\n"
-                   "│{^}Blue      │\n"
-                   "└──────────┘\n"},
-                  {"\r", {23, 0}, "colour 1\n"},
-                  {"a",
-                   {8, 29},
-                   "┌───────────────────┐\n"
-                   "│     {u}Question{}      │\n"
-                   "│                   │\n"
-                   "│Is it right?       │\n"
-                   "│                   │\n"
-                   "│ {r}Yes     {} No      {^} │\n"
-                   "└───────────────────┘\n"},
-                  {"n", {23, 0}, "answer 1\n"},
-                  {"nzero ",
-                   {4, 24},
-                   "┌──────────────────────────────┐\n"
-                   "│             {u}Note{}             │\n"
-                   "│┌──────────────────┐          │\n"
-                   "││ {u}zero {^}one    {}     │          │\n"
-                   "││ {u}two three   {}     │          │\n"
-                   "││ {u}four        {}     │          │\n"
-                   "│└──────────────────┘          │\n"
-                   "│                              │\n"
-                   "└──────────────────────────────┘\n"},
-              });
+    expect_looks(user,
+                 {
+                     {"", R"(
+0-20|desk...
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {r2-5} ^77)"},
+                     {"f", R"(
+3|desk...            ┌────────────────────────────────────────┐
+4|desk...            │                Customer                │  {u36-43}
+5|desk...            │                                        │
+6|desk...            │  Name                                  │  {u30-44} ^30
+7|desk...            │  City    Ber                           │
+8-11|desk...            │                                        │
+12|desk...            └────────────────────────────────────────┘
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {u2-5}
+23|The customer's name)"},
+                     {"Ann\rRom\r", R"(
+6|desk...            │  Name    Ann                           │
+7|desk...            │  City    Rom                           │
+10|desk...            │         Accept     Correct             │  {r29-38} ^50
+23|)"},
+                     {"\r", R"(
+3-12|desk...
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {r2-5} ^77
+23|form 0 [Ann] [Rom])"},
+                     {"l" + down + right, R"(
+2|desk...            ┌────────────────────────────────────────┐
+3|desk...            │                 Files                  │  {u37-41}
+4|desk...            │                                        │
+5|desk...            │ item 0    item 4    item 8             │
+6|desk...            │ item 1    item 5    item 9             │  {r31-39}
+7|desk...            │ item 2    item 6    item 10            │
+8|desk...            │ item 3    item 7    item 11            │
+9|desk...            │                                        │
+10|desk...            │Done                                    │ ^28
+11|desk...            └────────────────────────────────────────┘
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {u13-17}
+23|)"},
+                     {"d", R"(
+2-11|desk...
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {r13-17} ^77
+23|file 5)"},
+                     {"m" + down + down + right + down, R"(
+2|desk...            ┌────────────────────────────────────────┐
+3|desk...            │                  Mail                  │  {u38-41}
+4|desk...            │                                        │
+5|desk...            │ item 0             item 0              │
+6|desk...            │ item 1             item 1              │  {r40-48}
+7|desk...            │ item 2             item 2              │  {r21-29}
+8|desk...            │ item 3                                 │
+9|desk...            │                                        │
+10|desk...            │                Done                    │ ^44
+11|desk...            └────────────────────────────────────────┘
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {u19-22}
+23|)"},
+                     {"d", R"(
+2-11|desk...
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {r19-22} ^77
+23|folder 2 letter 1)"},
+                     {"p" + down, R"(
+6|desk...                      ┌──────────┐
+7|desk...                      │  Colour  │  {u32-37}
+8|desk...                      │Red       │
+9|desk...                      │Green     │  {r30-39}
+10|desk...                      │Blue      │ ^30
+11|desk...                      └──────────┘
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {u24-28}
+23|)"},
+                     {"\r", R"(
+6-11|desk...
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {r24-28} ^77
+23|colour 1)"},
+                     {"a", R"(
+8|desk...                      ┌───────────────────┐
+9|desk...                      │     Question      │  {u35-42}
+10|desk...                      │                   │
+11|desk...                      │Is it right?       │
+12|desk...                      │                   │
+13|desk...                      │ Yes      No       │  {r31-38} ^48
+14|desk...                      └───────────────────┘
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {u30-32}
+23|)"},
+                     {"n", R"(
+8-14|desk...
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {r30-32} ^77
+23|answer 1)"},
+                     {"nzero ", R"(
+4|desk...                 ┌──────────────────────────────┐
+5|desk...                 │             Note             │  {u38-41}
+6|desk...                 │┌──────────────────┐          │
+7|desk...                 ││ zero one         │          │  {u27-38} ^32
+8|desk...                 ││ two three        │          │  {u27-38}
+9|desk...                 ││ four             │          │  {u27-38}
+10|desk...                 │└──────────────────┘          │
+11|desk...                 │                              │
+12|desk...                 └──────────────────────────────┘
+22|  Form Items Files Mail Popup Ask Tell Run Output Comp Note Wait Endless Quit  {u55-58}
+23|)"},
+                 },
+                 std::regex("(desk)( [0-9]{2}| [0-9] ?)"));
 }
 
 TEST_F(session, is_whole_after_a_child_and_after_its_output) {
