@@ -9,6 +9,7 @@
 #include <set>
 #include <string>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 // The second key follows from the first, and several records have the same.
@@ -125,8 +126,9 @@ class clerk_model {
     int index = 1;
     where at = start;
     int at_key = 0, at_number = 0;
-    std::optional<int> current;
-    order_record known;  // the current record as the program has seen it
+    std::optional<int> current, removed;  // numbers; the program itself has removed that one
+    order_record known;                   // the current record as the program has seen it
+    order_record as_read;                 // and as it has read it
     bool locked = false, rewritten = false, was_insert = false, looping = false;
     bool in_transaction = false, member = false;
 
@@ -153,6 +155,10 @@ class clerk_model {
         at_number = number;
         at_key = shared->records.at(number).key(index);
     }
+    void forget_current() {
+        current.reset();
+        removed.reset();
+    }
     void free_locks() {
         if (member) return;
         shared->release(me);
@@ -167,7 +173,8 @@ class clerk_model {
         if (lock && is_held(shared->locks, number)) return outcome::waits;
         if (lock) shared->locks[number] = me;
         current = number;
-        known = fields = shared->records.at(number);
+        removed.reset();
+        known = as_read = fields = shared->records.at(number);
         locked = lock;
         rewritten = was_insert = false;
         return outcome::done;
@@ -183,19 +190,16 @@ class clerk_model {
         if (index == wanted) return;
         index = wanted;
         rewritten = false;
-        if (current && shared->records.contains(*current)) {
-            stand(on, *current);
-            begin_way(at_key, *current, *current);
-            brought.insert(*current);
+        if (const std::optional<int> last = current ? current : removed) {
+            apart = false;
+            at = on;  // from where it was read, though it may stand elsewhere by now, or be gone
+            at_key = as_read.key(index);
+            at_number = *last;
+            begin_way(at_key, *last, *last);
+            if (shared->records.contains(*last)) brought.insert(*last);
             return;
         }
         if (was_insert) return;  // there is no place
-        if (current) {           // the record is gone: from where it was
-            at = on;
-            at_key = known.key(index);
-            at_number = *current;
-            return begin_way(at_key, *current, *current);
-        }
         at = start;
         begin_way({});
     }
@@ -337,7 +341,7 @@ class clerk_model {
             shared->kept[old.k] = me;
         }
         shared->records.erase(*current);
-        current.reset();
+        removed = std::exchange(current, std::nullopt);
         free_locks();
         return outcome::done;
     }
@@ -354,7 +358,7 @@ class clerk_model {
             shared->locks[number] = me;
         }
         stand(on, number);
-        current.reset();
+        forget_current();
         was_insert = true;
         return outcome::done;
     }
@@ -408,7 +412,7 @@ class clerk_model {
             if (result != outcome::done) return result;
         }
         looping = was_insert = false;
-        current.reset();
+        forget_current();
         index = 1;
         at = start;
         begin_way({});
@@ -433,7 +437,7 @@ class clerk_model {
                     shared->records[number] = *record;
                 else
                     shared->records.erase(number);
-            if (member) current.reset();
+            if (member) forget_current();
         }
         before_images.clear();
         shared->release(me);
