@@ -398,6 +398,26 @@ TEST(modes, act_on_the_record_on_the_screen_whatever_they_have_performed_before)
     }
 }
 
+TEST(modes, perform_their_routine_on_the_record_shown_whatever_their_detail_has_read) {
+    const customers shop(2, R"(
+        FIELD worth PIC 9(4)
+        MODE tick PROMPT "Tick" CURRENT PERFORM mark
+        SCREEN main PRIMARY cust ALLOW search tick DETAIL
+            EXTRACT cust SET worth += credit END-EXTRACT
+            IF credit > 5 SELECT town FROM cust DETAIL SET worth += 1 END-SELECT END-IF
+            ACCEPT code @ 2,10
+            CONFIRM AUTO END-CONFIRM
+        END-SCREEN
+        PROCEDURE mark SET credit += 1 UPDATE cust DISPLAY credit @ 9,9 END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "", "Tick");
+    press(user, "t", "  6");
+    press(user, "t", "  7");
+    press(user, "t" + down + "t", "  6");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    8\n 20 town20    6\n");
+}
+
 TEST(modes, show_their_record_again_when_a_screen_has_shown_another_in_its_place) {
     const std::string modes = "MODE again PROMPT \"Again\" CURRENT PERFORM look ";
     const std::string routines = R"(

@@ -130,8 +130,7 @@ row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
         object_info& object = *each->info;
         const record_place place = record_place_of(object);
         if (rowid_is_null(place.rowid)) continue;
-        const bool is_new = (object.o_flags & ob_was_insert) != 0;  // the selection still has another one
-        places.push_back({place, each, is_new ? as_last_seen(object) : std::vector<std::uint8_t>()});
+        places.push_back({place, each, as_last_seen(object)});
     }
     if (!fields.fields.empty()) keeper.start(fields);
 }
@@ -140,10 +139,10 @@ row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
 void row_stay::end() {
     const scoped_value<int> kept_iserrno(iserrno);
     keeper.put_back();
-    for (auto& [place, from, inserted] : places) {
+    for (auto& [place, from, seen] : places) {
         object_info& object = *place.object;
         if (is_still_at(place, true)) continue;
-        std::uint8_t* const shown = inserted.empty() ? from->cursor.record() : inserted.data();
+        std::uint8_t* const shown = seen.empty() ? from->cursor.record() : seen.data();
         const auto size = static_cast<std::size_t>(place.selected ? 0 : object.layout.record_size);
         if (!return_to(place, {shown, size}, true)) pos_file(object, 0, shown);
         forget_reads(place);

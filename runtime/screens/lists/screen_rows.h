@@ -60,8 +60,8 @@ class row_stay {
   private:
     struct kept_object {
         record_place place;
-        sel_object* from;
-        std::vector<std::uint8_t> inserted;  // the record, when it is a new one
+        sel_object* from;                // may have the record as it was before the program's last change
+        std::vector<std::uint8_t> seen;  // empty where the file doesn't tell
     };
     std::vector<kept_object> places;
     const row_fields fields;

@@ -156,11 +156,16 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
     }
 }
 
-// Other files that the routine reads may have a field of the screen's record, too.
+// The routine works on the screen's record, whatever the DETAIL has read to show it. Other files that the
+// routine reads may have a field of that record, too.
 void perform_mode() {
     if (!scr->mode) return;
     step_record* const step = running_step && running_step->frame == scr ? running_step : nullptr;
-    if (step && (scr->mode->flags & mode_rec::correct)) keep_fields(*step);  // what was typed is stored now
+    if (step) {
+        if (!is_led_away(*step)) return_to_own_record(*step, true);
+        const bool is_typed = (scr->mode->flags & mode_rec::correct) != 0;  // and stored now
+        is_typed ? keep_fields(*step) : give_back_reads(*step);
+    }
     const in_program_of program(*scr->mode);
     if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);
     if (step) give_back_reads(*step);
