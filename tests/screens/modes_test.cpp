@@ -810,6 +810,30 @@ TEST(modes, tell_not_confirmed_why_a_change_has_failed) {
     user.wait_for("4: error 100.");
 }
 
+TEST(modes, go_on_with_what_was_entered_whatever_is_read_behind_a_no) {
+    const customers shop(1, R"(
+        OBJECT notes TYPE INDEXED FILE "notes" RECORD note-no PIC 9 town END-RECORD KEY note-no UNIQUE
+        SCREEN main PRIMARY cust ALLOW search entry correct
+        BEFORE OPEN notes CREATE  SET note-no = 1  SET town = "note"  INSERT notes  INITIALISE cust
+        DETAIL )" + fields + R"(
+            CONFIRM
+            NOT-CONFIRMED IF credit = 3 GET notes KEY IS 1 RE-ENTER credit END-IF
+            AFTER IF credit = 4 GET notes KEY IS 1 RE-ENTER credit END-IF
+            END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "e7\rmine\r3\r", question);
+    press(user, "n\r", "Credit?");
+    press(user, "4\r", question);
+    press(user, "n\r", "Credit?");
+    press(user, "5\r", question);
+    press(user, "y\r", "Code?");
+    user.type(cancel);
+    leave(user);
+    EXPECT_EQ(shop.stored(), "  7 mine      5\n 10 town10    5\n");
+}
+
 TEST(modes, run_not_confirmed_once_also_when_a_screen_is_cancelled_there) {
     const customers shop(1, "FIELD turn PIC 9 reason PIC X(8) " + form("ALLOW search entry-once", R"(
         CONFIRM NOT-CONFIRMED

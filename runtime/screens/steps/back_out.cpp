@@ -158,12 +158,24 @@ void put_back_fields_found(op_link routine) {
     copyout(object);
 }
 
+// Where they send the user back to a field, he goes on with what he has entered, not with what they have
+// read.
+static walk_stop keep_entered(const std::function<walk_stop()>& statements) {
+    if (!scr->selection) return statements();
+    const row_fields fields = sel_row_fields(scr->selection);
+    row_keeper keeper;
+    keeper.start(fields);
+    const walk_stop stop = statements();
+    if (is_input_operation(stop.code())) keeper.put_back();
+    return stop;
+}
+
 walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& statements) {
-    if (!has_found_fields()) return statements();
+    if (!has_found_fields()) return keep_entered(statements);
     const object_info& object = *primary_object(routine);
     const std::uint8_t* const record = object.record();
     const std::vector<std::uint8_t> before(record, record + object.layout.record_size);
-    const walk_stop stop = statements();
+    const walk_stop stop = keep_entered(statements);
     for (const object_field& field : object.layout.fields) {
         const auto assigned = std::span(record + field.offset, field.width());
         if (!std::ranges::equal(assigned, std::span(before).subspan(field.offset, field.width())))

@@ -99,12 +99,15 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
         iserrno = error;
     }
     const scoped_value answer(escape);  // whatever the sections call
-    const auto statements = [&] { return confirm.run(section); };
-    walk_stop stop = confirmed ? statements() : run_not_confirmed(confirm.routine, statements);
+    const auto run = [&](be24_at statements) {
+        if (confirmed) return confirm.run(statements);
+        return run_not_confirmed(confirm.routine, [&] { return confirm.run(statements); });
+    };
+    walk_stop stop = run(section);
     confirm.trigger(confirmed ? trigger_confirmed : trigger_not_confirmed);
     if (stop == walk_ended) {
         confirm.disable_buttons_for(confirm_rec::after);
-        stop = confirm.run(confirm_rec::after);
+        stop = run(confirm_rec::after);
     }
     if (confirm.buttons_disabled) show_ok_cancel(ok_cancel_enable);
     if (!confirmed) sub_screen = 0;  // nothing cancels the step once more
