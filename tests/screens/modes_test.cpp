@@ -525,6 +525,31 @@ TEST(modes, choose_other_rows_of_a_list) {
     leave(user);
 }
 
+TEST(modes, show_the_record_again_by_its_own_key_when_another_file_was_read) {
+    screen_program program(R"(
+        FIELD code PIC 999 town PIC X(8) note-no PIC 9
+        OBJECT cust TYPE INDEXED FILE "cust" RECORD code town END-RECORD KEY code UNIQUE KEY town
+        OBJECT notes TYPE INDEXED FILE "notes" RECORD note-no town END-RECORD KEY note-no UNIQUE
+        MODE look PROMPT "Look" CURRENT PERFORM nothing
+        SCREEN main PRIMARY cust ON INDEX 2 ALLOW search look
+        BEFORE
+            OPEN cust CREATE OPEN notes CREATE SET note-no = 1 SET town = "Zug" INSERT notes
+            SET code = 10 SET town = "Bern" INSERT cust SET code = 20 SET town = "Ulm" INSERT cust
+            INITIALISE cust
+        DETAIL
+            ACCEPT code @ 3,10
+            ACCEPT town @ 4,10
+            CONFIRM AUTO CONFIRMED GET notes KEY IS 1 REFRESH DATA DISPLAY "done" @ 9,9 END-CONFIRM
+        END-SCREEN
+        PROCEDURE nothing END-PROCEDURE)");
+    terminal user = program.start();
+    press(user, "", "Bern");
+    press(user, "l", "done");
+    EXPECT_EQ(user.text(3, 9, 4), "Bern");
+    press(user, down, "Ulm");
+    leave(user);
+}
+
 TEST(modes, read_the_record_again_only_where_there_is_one) {
     const customers shop(4, "MODE by-list PROMPT \"List\" PERFORM pick MODE again PROMPT \"Again\" " +
                                 form("ALLOW search entry by-list again", R"(

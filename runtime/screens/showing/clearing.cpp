@@ -224,6 +224,7 @@ static void refresh_data(op_link routine) {
     // A new record is in no file yet.
     if (has_review(routine) || entered == mode_rec::entry) return void(show_detail(routine));
     if (entered == 0) {
+        if (running_step && running_step->frame == scr) give_back_reads(*running_step);  // its key is sought
         show_current_record(routine);
     } else {
         read_record_again(routine);
