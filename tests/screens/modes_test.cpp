@@ -23,10 +23,11 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     const std::string lines = R"(
         CLEAR LINES 6 TO 8  SET at-row = 6
         WHILE at-row < 8 DISPLAY town @ at-row,30  SET at-row += 1 END-WHILE )";
-    const customers shop(3, "FIELD at-row PIC 99 " + form("", lines + asks));
+    const customers shop(3, "FIELD at-row PIC 99 MODE drop-it PROMPT 'Drop' REMOVE PROCESS " +
+                                form("ALLOW search entry correct remove drop-it", lines + asks));
     terminal user = shop.start();
     user.wait_for("Remove");
-    EXPECT_EQ(user.line(22), " Find Entry Correct Remove");
+    EXPECT_EQ(user.line(22), " Find Entry Correct Remove Drop");
     user.wait_for("town10");
     press(user, up, "At start");
     press(user, down, "town20");
@@ -36,7 +37,8 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     press(user, "f10\r", "town10");
     expect_message(user, "f25\r", "Record not found with key specified");
     user.wait_until_gone("town");
-    expect_message(user, "c", "You are not positioned on a current record");
+    for (const std::string mode : {"c", "d"})
+        expect_message(user, mode, "You are not positioned on a current record");
     press(user, "f25" + finish, "town30");
     press(user, "f" + up, "town20");
     press(user, "f" + cancel + down, "town30");

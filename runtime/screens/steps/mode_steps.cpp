@@ -99,7 +99,8 @@ static bool is_record_out_of_sight(op_link routine) {
 
 static bool prepare(mode_step& step) {
     scr->flags &= ~frame_stored;
-    if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
+    const bool needs_record = (step.flags & (mode_rec::current | mode_rec::lock)) || step.takes_record();
+    if (needs_record && !has_current_row(step.routine)) {
         message_str(text_of(runtime_text::no_current_record));
         return false;
     }
