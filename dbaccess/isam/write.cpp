@@ -78,9 +78,9 @@ static void take_entry(file_change& change, int order, const index_key& key, con
     change.error = error == ISERR_LOCKED ? ISERR_KEY_LOCKED : error;
 }
 
-// A number for a new record: the first free one from `from` on that nobody else has locked, or the last one,
-// else the next. This process may have deleted a record through one handle that it has locked through
-// another, which would take the new one for it.
+// A number for a record: the first free one from `from` on that nobody else has locked, else the next; for a
+// new one, whose `from` is 0, first the last free one. This process may have deleted a record through one
+// handle that it has locked through another, which would take the new one for it.
 static std::uint32_t take_number(const isam_handle& handle, file_change& change, std::uint32_t from,
                                  bool& appended) {
     const auto may_take = [&](std::uint32_t number) {
@@ -96,6 +96,7 @@ static std::uint32_t take_number(const isam_handle& handle, file_change& change,
     // Others may have locked very many: one end isn't enough, or a file whose records are all replaced again
     // and again grew each time.
     for (const bool forwards : {true, false}) {
+        if (!forwards && from != 0) break;
         bool found = has_free && (forwards ? tree_find(change.view, tree, wanted.data(), path)
                                            : tree_last(change.view, tree, path));
         for (int tries = 0; found && path.levels > 0 && tries < 16; tries++) {
