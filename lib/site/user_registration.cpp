@@ -107,11 +107,14 @@ std::string get_full_name(const std::string& name) {
     if (name.empty() || getpwnam(name.c_str())) return name;
     if (talvendir.empty()) get_talven();
     std::string completed;
+    bool is_only = true;  // or his mail who has left went to a colleague
     std::ifstream file(talvenlib + "zoruser");
     for (std::string line; std::getline(file, line);) {
         const std::string registered = line.substr(0, line.find(':'));
         if (registered == name) return name;
-        if (completed.empty() && registered.starts_with(name)) completed = registered;
+        if (!registered.starts_with(name)) continue;
+        if (completed.empty()) completed = registered;
+        is_only &= registered == completed;
     }
-    return completed.empty() ? name : completed;
+    return completed.empty() || !is_only ? name : completed;
 }

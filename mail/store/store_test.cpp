@@ -530,8 +530,9 @@ TEST_F(mail_store, the_pick_lists_are_sorted_and_hold_no_lock_files) {
     for (const pick_entry& entry : user_name_list) names += entry.name + (entry.selected ? "* " : " ");
     EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 x@y.org* nobody* ");
     EXPECT_EQ(get_full_name("annabe") + get_full_name("ann"), "annabelann");
-    put(root + "lib/zoruser", "rootling\n");
-    EXPECT_EQ(get_full_name("root"), "root");
+    put(root + "lib/zoruser", "rootling\nrootless\n");
+    EXPECT_EQ(get_full_name("root") + ' ' + get_full_name("rootl") + ' ' + get_full_name("rootli"),
+              "root rootl rootling");
 }
 
 TEST_F(mail_store, news_counts_until_it_is_seen_and_goes_with_age) {
