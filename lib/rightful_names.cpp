@@ -133,6 +133,7 @@ class walk {
     bool own_links_count(int file) const;
     int open_last(const std::string& name, int flags, mode_t mode) const;
     bool is_standard_file(const std::string& name) const;
+    int open_by_system(const std::string& name, int flags, mode_t mode) const;
 
     file_descriptor folder;
     std::vector<step> ahead;                     // the next one last
@@ -234,6 +235,13 @@ int walk::open_last(const std::string& name, int flags, mode_t mode) const {
     return file;
 }
 
+// A file that is held as a place, or a standard one. The place can be a colleague's pipe.
+int walk::open_by_system(const std::string& name, int flags, mode_t mode) const {
+    const file_descriptor place(openat(folder.get(), name.c_str(), O_PATH | O_CLOEXEC));
+    if (!(flags & (O_PATH | O_NONBLOCK)) && is_strangers_pipe(place.get())) return refuse(-1);
+    return openat(folder.get(), name.c_str(), flags | O_CLOEXEC, mode);
+}
+
 int walk::open_end(int flags, mode_t mode) {
     constexpr int most_links = 40;
     for (int links = 0; links < most_links && folder && !ahead.empty();) {
@@ -256,7 +264,7 @@ int walk::open_end(int flags, mode_t mode) {
             errno = 0;
             if (ahead.empty() && is_the_systems(found.get()))
                 return strangers.empty() || is_standard_file(next.name)
-                           ? openat(folder.get(), next.name.c_str(), flags | O_CLOEXEC, mode)
+                           ? open_by_system(next.name, flags, mode)
                            : refuse(-1);
             if (!follow(next.name, found, status.st_uid)) return -1;
         } else if (ahead.empty()) {  // it was a link a moment ago

@@ -13,6 +13,7 @@
 #include <tuple>
 
 #include "lib/descriptor.h"
+#include "lib/held_file.h"
 #include "lib/new_file.h"
 
 TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link_to_it) {
@@ -122,6 +123,9 @@ TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link
             const file_descriptor opened(open_rightly_named(pipe, flags));
             EXPECT_EQ(static_cast<bool>(opened), owner != clerk);
             EXPECT_FALSE(opened && fcntl(opened.get(), F_GETFL) & O_NONBLOCK);
+            const held_file held(pipe);
+            EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(held.path(), flags))),
+                      owner != clerk);
         }
         ASSERT_EQ(seteuid(root), 0);
     }

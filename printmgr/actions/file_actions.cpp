@@ -145,8 +145,7 @@ void hp_form_file() {
     if (!answers.hp_form_name_maint() || answers.talvenformval() != field_verdict::accepted) return;
     show_progress(phrase(txt::now_converting, answers.source));
     const held_file source(answers.source);
-    const bool is_pipe = is_strangers_pipe(source.file.get());
-    const std::optional<std::string> pcl = is_pipe ? std::nullopt : file_contents(source.path());
+    const std::optional<std::string> pcl = file_contents(source.path());
     clrmsg();
     if (!pcl) return mess(txt::cannot_open_file, in_quotes(answers.source));
     const narrower_mask mask(mode_of_copy(source.path(), answers.target));
