@@ -143,15 +143,19 @@ bool overwrite_file(int file, std::string_view content) {
     return written;
 }
 
-// `old` leads to the file whose rights the new one gets.
+// `old` leads to the file whose rights the new one gets, and then `made` to the new one.
 static bool replace(const std::string& path, const std::string& old, std::string_view text, mode_t new_mode,
-                    content kind) {
+                    content kind, file_descriptor* made = nullptr) {
     int reason = 0;
     {
         new_file file(path);
-        if (file && take_over_rights(file.descriptor(), old, new_mode, kind) &&
-            write_all(file.descriptor(), text) && file.put_in_place())
+        file_descriptor place;
+        if (made && file) place = file_descriptor(system_name(file.descriptor()), O_PATH);
+        if (file && (!made || place) && take_over_rights(file.descriptor(), old, new_mode, kind) &&
+            write_all(file.descriptor(), text) && file.put_in_place()) {
+            if (made) *made = std::move(place);
             return true;
+        }
         reason = errno;
     }
     errno = reason;
@@ -163,15 +167,16 @@ bool replace_file(const std::string& path, std::string_view text, mode_t new_mod
 }
 
 static bool replace_or_overwrite(const std::string& path, const std::string& old, std::string_view text,
-                                 mode_t new_mode, content kind) {
-    if (replace(path, old, text, new_mode, kind)) return true;
+                                 mode_t new_mode, content kind, file_descriptor* made = nullptr) {
+    if (replace(path, old, text, new_mode, kind, made)) return true;
     const int reason = errno;
-    struct stat there, meant;
-    const bool is_old =
-        stat(path.c_str(), &there) == 0 && stat(old.c_str(), &meant) == 0 && is_same_file(there, meant);
-    if (is_old && (reason == EACCES || reason == EPERM)) {
-        const file_descriptor file(open_rightly_named(old, O_WRONLY));
-        return file && overwrite_file(file.get(), text);
+    if ((reason == EACCES || reason == EPERM)) {
+        // By its name, as a link that leads a reader here may not count for a writer.
+        const file_descriptor file(open_rightly_named(path, O_WRONLY));
+        struct stat there, meant;
+        const bool is_old = file && fstat(file.get(), &there) == 0 && stat(old.c_str(), &meant) == 0 &&
+                            is_same_file(there, meant);
+        if (is_old) return overwrite_file(file.get(), text);
     }
     errno = reason;
     return false;
@@ -181,8 +186,8 @@ bool replace_or_overwrite_file(const std::string& path, std::string_view text, m
     return replace_or_overwrite(path, path, text, new_mode, content::of_the_file);
 }
 
-bool replace_held_file(const std::string& path, int held, std::string_view text) {
-    return replace_or_overwrite(path, system_name(held), text, 0666, content::of_the_file);
+bool replace_held_file(held_file& held, std::string_view text) {
+    return replace_or_overwrite(held.name, held.path(), text, 0666, content::of_the_file, &held.file);
 }
 
 // Nothing can be put in the place of a device or a pipe. Neither of the file behind /dev/stdout, which its

@@ -8,6 +8,8 @@
 
 #include "lib/descriptor.h"
 
+struct held_file;
+
 std::string working_name(const std::string& path);
 // Where a name leads: what is put in a file's place must not take the place of a link to it. Empty, with
 // `errno`, when another user's link leads there, and for devices, whose place nothing can take.
@@ -51,8 +53,10 @@ bool overwrite_file(int file, std::string_view content);
 // `replace_file` for a file that may lie in a directory of somebody else's. There it is written over: so this
 // is not for what can't be made again.
 bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);
-// The same for what was made of a file that is still open: others may have put one there that they can read.
-bool replace_held_file(const std::string& path, int held, std::string_view content);
+// The same under the name of a held file, with that one's rights, whatever has its name by now: others may
+// have put one there that they can read. Then the new file is held. Where none is, it gets the rights of the
+// old.
+bool replace_held_file(held_file& held, std::string_view content);
 
 // The same for a name that the user gave, which may also be a device, a pipe or the standard output. What is
 // written there was never in the old file: one of another user's gives it no more rights than a new file has.

@@ -14,6 +14,7 @@
 #include <fstream>
 
 #include "lib/file_contents.h"
+#include "lib/held_file.h"
 
 TEST(new_file, a_file_in_a_closed_directory_is_written_over_only_on_request_and_survives_a_full_disk) {
     std::string directory = "/tmp/new_fileXXXXXX";
@@ -50,11 +51,14 @@ TEST(new_file, a_private_file_is_replaced_by_a_private_one_though_an_open_one_ha
     const std::string path = directory + "/pay";
     std::ofstream(path) << "earns 4711";
     chmod(path.c_str(), 0600);
-    const file_descriptor read(path, O_PATH);
+    held_file read(path);
     std::filesystem::rename(path, directory + "/taken");
     std::ofstream(path) << "open";
     chmod(path.c_str(), 0666);
-    EXPECT_TRUE(replace_held_file(path, read.get(), "earns 4712"));
+    EXPECT_TRUE(replace_held_file(read, "earns 4711 now"));
+    std::filesystem::rename(path, directory + "/taken");
+    std::ofstream(path) << "open";
+    EXPECT_TRUE(replace_held_file(read, "earns 4712"));
     struct stat now {};
     EXPECT_EQ(stat(path.c_str(), &now), 0);
     EXPECT_EQ(now.st_mode & 0777, 0600U);

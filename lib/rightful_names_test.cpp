@@ -228,6 +228,8 @@ TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is
         EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_RDWR))), is_written);
         EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_PATH | O_RDWR))), is_written);
         EXPECT_EQ(replace_file(link, "text"), is_written);
+        held_file held(link);
+        EXPECT_LE(held.file && replace_held_file(held, "text"), is_written);
         const int created = open_rightly_named(folder_link + "/file", O_RDWR | O_CREAT | O_EXCL, 0600);
         EXPECT_LT(created, 0) << "a file that was there passes for a new one";
         EXPECT_EQ(chdir_rightly_named(folder_link) == 0, is_removed);

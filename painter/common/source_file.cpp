@@ -82,10 +82,8 @@ static save_result replace_source(source_file& file, std::string_view new_text) 
     // The new text may be there from an attempt that failed only after the renaming.
     if (!now || (now->text != file.text && now->text != new_text))
         return {save_status::changed_by_another, 0, {}};
-    if (!replace_held_file(file.path, now->held.file.get(), new_text))
-        return {save_status::failed, errno, {}};
-    now = read_source(file.path);
-    if (now && now->text == new_text) file.held = std::move(now->held);
+    // With the rights of the file that was opened: a colleague may have put an open one with its text there.
+    if (!replace_held_file(file.held, new_text)) return {save_status::failed, errno, {}};
     file.text = new_text;
     return {};
 }

@@ -54,6 +54,17 @@ TEST_F(saving, the_file_keeps_its_mode_and_its_link) {
     EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
 }
 
+// By a colleague who could read it before it was closed.
+TEST_F(saving, a_closed_file_stays_closed_when_an_open_copy_took_its_place) {
+    source_file source = written("old\n");
+    fs::permissions(path, fs::perms(0600));
+    fs::rename(path, folder + "/kept");
+    written("old\n");
+    fs::permissions(path, fs::perms(0666));
+    EXPECT_EQ(save_source(source, "earns 4711\n").status, save_status::saved);
+    EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
+}
+
 TEST_F(saving, a_file_whose_folder_is_closed_is_written_over) {
     source_file source = written("old text\n");
     fs::permissions(path, fs::perms(0666));

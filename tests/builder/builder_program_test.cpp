@@ -83,6 +83,20 @@ TEST_F(builder_program, the_editor_gets_the_saved_text_and_its_changes_are_read)
     EXPECT_EQ(file(), "nonsense\n");
 }
 
+TEST_F(builder_program,
+       a_closed_enquiry_stays_closed_when_a_colleague_puts_his_copy_there_while_it_is_edited) {
+    const std::string test = (book.directory / "test.enq").string();
+    use_editor("mv " + test + " kept; cp kept " + test + "; chmod 666 " + test +
+               "\nsed -i 's/ town//' \"$1\"; touch -d 2001-01-01 \"$1\"");
+    terminal user = open(towns);
+    user.wait_for(main_screen);
+    book.run("chmod 600 test.enq");
+    user.type("e");
+    user.wait_until([&] { return file() == "select cust-no cust-name from customers\n"; },
+                    "the editor's change");
+    EXPECT_EQ(book.run("stat -c %a kept test.enq"), "600\n600\n");
+}
+
 TEST_F(builder_program, help_is_shown_and_a_missing_child_is_only_a_message) {
     environment["EDIT"] = "/no/such/editor";
     terminal user = open(towns);

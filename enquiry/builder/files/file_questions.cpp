@@ -7,6 +7,7 @@
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/files/name_list.h"
 #include "enquiry/builder/forms/form_parts.h"
+#include "enquiry/builder/model/reader.h"
 #include "enquiry/builder/program/program.h"
 #include "enquiry/common/picking/answers.h"
 #include "enquiry/common/picking/questions.h"
@@ -60,7 +61,8 @@ static bool create(di_window* window, const std::string& path) {
         std::string comment;
         if (getdanswer(window, question_row, 12, 0, "", comment) == di_key_up || must_backout) return false;
         if (!comment.empty()) comment = (comment.starts_with("//") ? "" : "//") + comment + '\n';
-        if (replace_or_overwrite_file(path, comment)) return true;
+        held_file made(path);
+        if (replace_held_file(made, comment)) return enquiry_file = std::move(made), true;
     }
     message("%s '%s'", text_of(cant_create_file), path.c_str());
     return false;

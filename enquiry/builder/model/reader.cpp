@@ -216,10 +216,14 @@ reading read_enquiry(std::string_view source_name, std::string text, error_repor
 
 held_file enquiry_file{std::string(), file_descriptor()};
 
+bool is_copy_of_enquiry(const std::string& path, const std::optional<std::string>& text) {
+    return enquiry_file.file && enquiry_file.name == path && file_contents(enquiry_file.path()) == text;
+}
+
 reading read_enquiry_file(const std::string& path, error_reports reports) {
-    enquiry_file = held_file(path);
-    if (is_strangers_pipe(enquiry_file.file.get())) return reading::cant_open;
-    std::optional<std::string> text = file_contents(enquiry_file.path());
+    held_file now(path);
+    std::optional<std::string> text = file_contents(now.path());
+    if (!is_copy_of_enquiry(path, text)) enquiry_file = std::move(now);
     return text ? read_enquiry(path, std::move(*text), reports) : reading::cant_open;
 }
 

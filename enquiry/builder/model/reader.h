@@ -2,6 +2,7 @@
 // records in `dict` stay as they were, but not the places from which nxt_field and nxt_record read on.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -28,6 +29,9 @@ enum class reading {
 reading read_enquiry(std::string_view source_name, std::string text, error_reports reports);
 reading read_enquiry_file(const std::string& path, error_reports reports);
 extern held_file enquiry_file;  // the one that was read or stored last
+// Whether it still has this text, which stands at `path` now. Others may have put a copy there, to read what
+// is stored next.
+bool is_copy_of_enquiry(const std::string& path, const std::optional<std::string>& text);
 
 // Whether the lines are one where or having condition and nothing more. The model stays as it is.
 bool is_condition(const text_lines& lines, error_reports reports);

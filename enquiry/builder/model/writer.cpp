@@ -13,7 +13,6 @@
 #include "enquiry/builder/model/model.h"
 #include "enquiry/builder/model/reader.h"
 #include "language/keywords.h"
-#include "lib/file_contents.h"
 #include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/text.h"
@@ -432,12 +431,9 @@ std::string enquiry_text() {
 // No more open than the file that was read, though others may have put another one there.
 bool store_enquiry(const std::string& path, const std::string& text) {
     const bool is_same = enquiry_file.file && enquiry_file.name == path;
-    if (is_same ? replace_held_file(path, enquiry_file.file.get(), text)
-                : replace_or_overwrite_file(path, text, mode_of_copy(enquiry_file.path(), path))) {
-        held_file stored(path);
-        if (is_same && file_contents(stored.path()) == text) enquiry_file = std::move(stored);
+    if (is_same ? replace_held_file(enquiry_file, text)
+                : replace_or_overwrite_file(path, text, mode_of_copy(enquiry_file.path(), path)))
         return true;
-    }
     dispmsg("%s '%s'", text_of(builder_text::cant_overwrite), path.c_str());
     return false;
 }

@@ -9,6 +9,7 @@
 #include "display/display.h"
 #include "display/process/editor.h"
 #include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/model/reader.h"
 #include "lib/file_contents.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
@@ -31,10 +32,12 @@ void run_editor(const std::string& path) {
     arg_vector editor{builder.editor};
     std::istringstream parameters(builder.editor_parameters);
     for (std::string word; parameters >> word;) editor.push_back(word);
-    const auto text = file_contents(path);
+    held_file now(path);
+    const auto text = file_contents(now.path());
     const int reason = errno;
+    held_file& file = is_copy_of_enquiry(path, text) ? enquiry_file : now;
     const auto save = [&](const std::string& edited) {
-        return file_contents(path) == text && replace_or_overwrite_file(path, edited);
+        return file_contents(path) == text && replace_held_file(file, edited);
     };
     const edit_result result =
         text || reason == ENOENT
