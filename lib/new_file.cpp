@@ -166,11 +166,23 @@ bool replace_file(const std::string& path, std::string_view text, mode_t new_mod
     return replace(path, path, text, new_mode, content::of_the_file);
 }
 
+// What is written over keeps its rights, and another user may have put it there to read what comes out. He
+// could give it to a group only where he is in it.
+static bool lets_in_others(const std::string& path, mode_t new_mode) {
+    file_rights old;
+    if (!read_rights(path, old) || old.st_uid == geteuid()) return false;
+    const mode_t given = new_mode & mode_of_new_file();
+    const bool all_read = given & S_IROTH;
+    const bool group_reads = given & (group_of_new_file(path) == old.st_gid ? S_IRGRP : S_IROTH);
+    return (!all_read && ((old.st_mode & 06) || !old.list.empty())) || (!group_reads && (old.st_mode & 060));
+}
+
 static bool replace_or_overwrite(const std::string& path, const std::string& old, std::string_view text,
                                  mode_t new_mode, content kind, file_descriptor* made = nullptr) {
     if (replace(path, old, text, new_mode, kind, made)) return true;
     const int reason = errno;
-    if ((reason == EACCES || reason == EPERM)) {
+    const bool may_overwrite = kind != content::output || !lets_in_others(path, new_mode);
+    if (may_overwrite && (reason == EACCES || reason == EPERM)) {
         // By its name, as a link that leads a reader here may not count for a writer.
         const file_descriptor file(open_rightly_named(path, O_WRONLY));
         struct stat there, meant;
@@ -229,8 +241,9 @@ bool named_output::open(const std::string& path) {
         reason = errno;
         beside.reset();
     }
+    const bool may_overwrite = !lets_in_others(target, 0666);
     errno = reason;
-    if (reason != EACCES && reason != EPERM) return false;
+    if (!may_overwrite || (reason != EACCES && reason != EPERM)) return false;
     direct = file_descriptor(open_rightly_named(path, O_WRONLY | O_CREAT | O_TRUNC));
     return static_cast<bool>(direct);
 }

@@ -66,6 +66,26 @@ TEST(new_file, a_private_file_is_replaced_by_a_private_one_though_an_open_one_ha
     std::filesystem::remove_all(directory);
 }
 
+// In /tmp, where nothing can take its place.
+TEST(new_file, no_output_goes_into_a_strangers_file_that_is_more_open_than_a_new_one) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    std::string directory = "/tmp/new_fileXXXXXX";
+    ASSERT_TRUE(mkdtemp(directory.data()));
+    const std::string path = directory + "/page";
+    std::ofstream(path) << "his";
+    constexpr uid_t stranger = 7002, user = 7001;
+    ASSERT_EQ(chmod(directory.c_str(), 01777) | chown(path.c_str(), stranger, stranger), 0);
+    ASSERT_EQ(chmod(path.c_str(), 0666) | seteuid(user), 0);
+    for (const mode_t mask : {077, 007, 022}) {
+        const mode_t before = umask(mask);
+        EXPECT_EQ(write_named_output(path, "earns 4711"), mask == 022) << mask;
+        EXPECT_EQ(named_output().open(path), mask == 022) << mask;
+        umask(before);
+    }
+    ASSERT_EQ(seteuid(0), 0);
+    std::filesystem::remove_all(directory);
+}
+
 TEST(new_file, nobody_reads_half_of_a_file_that_is_written_over) {
     std::string path = "/dev/shm/settledXXXXXX";
     const file_descriptor file(mkstemp(path.data()));
