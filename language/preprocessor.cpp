@@ -250,8 +250,7 @@ void source_reader::run() {
 
 static void read_source(preprocessor& work, const held_file& source, int depth,
                         std::optional<text_authors> others) {
-    std::optional<std::string> text;
-    if (!is_strangers_pipe(source.file.get())) text = file_contents(source.path());  // it could wait for ever
+    std::optional<std::string> text = file_contents(source.path());
     if (!text) {
         err_msg("Can't open file", source.name);
         return;
@@ -261,6 +260,6 @@ static void read_source(preprocessor& work, const held_file& source, int depth,
     source_reader{work, source.name, depth, std::move(others), std::move(*text), 0, 0, false, {}}.run();
 }
 
-void preprocess(preprocessor& work, const std::string& path) {
-    read_source(work, held_file(path), 0, std::nullopt);
+void preprocess(preprocessor& work, const held_file& source) {
+    read_source(work, source, 0, std::nullopt);
 }

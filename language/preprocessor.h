@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "language/macros.h"
+#include "lib/held_file.h"
 
 struct preprocessor {
     macro_table macros;
@@ -18,7 +19,7 @@ struct preprocessor {
 };
 
 // Adds the file to the output. Errors are reported as those of the compiler; `errflg` tells.
-void preprocess(preprocessor& work, const std::string& path);
+void preprocess(preprocessor& work, const held_file& source);
 
 // The value of an #if expression, in which names that are no macros count as 0; false when it is wrong.
 bool evaluate_condition(const macro_table& macros, std::string_view text, bool& result);

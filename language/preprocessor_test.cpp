@@ -37,7 +37,7 @@ class preprocessor_test : public testing::Test {
         write("prog.spl", source);
         preprocessor work;
         work.include_directories = {folder + "inc"};
-        preprocess(work, folder + "prog.spl");
+        preprocess(work, held_file(folder + "prog.spl"));
         std::string output = work.output.substr(work.output.find('\n') + 1);
         for (std::size_t at; (at = output.find(folder)) != std::string::npos;)
             output.erase(at, folder.size());

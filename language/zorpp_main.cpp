@@ -58,10 +58,11 @@ int main(int argc, char** argv) {
         std::puts(usage);
         return 1;
     }
-    keep_messages_as_private_as(argv[next]);
-    preprocess(work, argv[next]);
+    const held_file source(argv[next]);
+    keep_messages_as_private_as(source.path());
+    preprocess(work, source);
     if (errflg == 0 &&
-        !write_named_output(argv[next + 1], work.output, mode_of_copy(argv[next], argv[next + 1])))
+        !write_named_output(argv[next + 1], work.output, mode_of_copy(source.path(), argv[next + 1])))
         err_msg("Can't write file", argv[next + 1]);
     if (errflg != 0) err_print("\n");
     close_err_file();
