@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "dbaccess/remote/server_link.h"
+#include "lib/file_locks.h"
 #include "lib/values/value_stack.h"
 
 const std::array<io_int_entry, 10> io_standard_drivers{{
@@ -58,11 +59,10 @@ std::int64_t io_seek(int fd, std::int64_t offset, int whence) {
 
 int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode,
             std::chrono::milliseconds patience) {
-    struct flock range {};
-    range.l_type = mode == io_locking::unlock ? F_UNLCK : mode == io_locking::wait_shared ? F_RDLCK : F_WRLCK;
-    range.l_whence = static_cast<short>(whence);
-    range.l_start = start;
-    range.l_len = length;
+    const int type = mode == io_locking::unlock        ? F_UNLCK
+                     : mode == io_locking::wait_shared ? F_RDLCK
+                                                       : F_WRLCK;
+    const struct flock range = file_lock(type, start, length, whence);
     const auto take = [&] {
         const int result = fcntl(fd, F_SETLK, &range);
         if (result != 0 && errno == EACCES) errno = EAGAIN;  // some systems say so

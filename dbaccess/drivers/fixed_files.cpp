@@ -26,6 +26,7 @@
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/drivers/read_ahead.h"
 #include "lib/descriptor.h"
+#include "lib/file_locks.h"
 
 // Where the next read would begin, aligned down to a record.
 static std::int64_t current_start(const io_call& call) {
@@ -79,12 +80,8 @@ struct locked_file {
 
 static std::map<std::pair<dev_t, ino_t>, locked_file> locked_files;
 
-static int set_lock(int file, short type, std::int64_t at, int length) {
-    struct flock range {};
-    range.l_type = type;
-    range.l_whence = SEEK_SET;
-    range.l_start = at;
-    range.l_len = length;
+static int set_lock(int file, int type, std::int64_t at, int length) {
+    const struct flock range = file_lock(type, at, length);
     return fcntl(file, F_OFD_SETLK, &range);
 }
 

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <thread>
 
+#include "lib/file_locks.h"
 #include "lib/lock_wait.h"
 
 double control_patience = 5;
@@ -27,12 +28,8 @@ static double seconds_since(clock_type::time_point start) {
 }
 
 static struct flock byte_range(control_byte byte, byte_mode mode, std::uint32_t row) {
-    struct flock range = {};
-    range.l_type = mode == byte_mode::free ? F_UNLCK : mode == byte_mode::shared ? F_RDLCK : F_WRLCK;
-    range.l_whence = SEEK_SET;
-    range.l_start = (std::int64_t{1} << 40) + static_cast<std::int64_t>(byte) + row;
-    range.l_len = 1;
-    return range;
+    const int type = mode == byte_mode::free ? F_UNLCK : mode == byte_mode::shared ? F_RDLCK : F_WRLCK;
+    return file_lock(type, (std::int64_t{1} << 40) + static_cast<std::int64_t>(byte) + row, 1);
 }
 
 bool lock_byte(const mapped_file& file, control_byte byte, byte_mode mode, std::uint32_t row) {

@@ -20,6 +20,7 @@
 
 #include "dbaccess/remote/server_proof.h"
 #include "dbaccess/remote/sockets.h"
+#include "lib/file_locks.h"
 #include "lib/site/paths.h"
 #include "lib/site/processes.h"
 #include "lib/text.h"
@@ -146,19 +147,13 @@ pid_t fork_for_client(void (*tell)(int error)) {
 static int pid_file = -1;
 static std::string pid_path;
 
-static struct flock whole_file() {
-    struct flock range {};
-    range.l_type = F_WRLCK;
-    return range;
-}
-
 // The lock is this process's own: its children don't get it.
 bool save_pid_file(const std::string& path) {
     pid_path = path;
     unlink(path.c_str());
     pid_file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     const std::string text = text_format("%10d\n", getpid());
-    const struct flock range = whole_file();
+    const struct flock range = file_lock(F_WRLCK);
     if (pid_file < 0 || fcntl(pid_file, F_SETLK, &range) != 0 ||
         write(pid_file, text.data(), text.size()) < 0 || fchmod(pid_file, 0644) != 0)
         return false;
@@ -177,8 +172,7 @@ void remove_pid_file() {
 }
 
 static pid_t lock_holder(int fd) {
-    struct flock range = whole_file();
-    range.l_type = F_RDLCK;  // only who may write the file can be in the way of this
+    struct flock range = file_lock(F_RDLCK);  // only who may write the file can be in the way of this
     return fcntl(fd, F_GETLK, &range) == 0 && range.l_type != F_UNLCK && range.l_pid > 1 ? range.l_pid : 0;
 }
 

@@ -11,6 +11,7 @@
 #include "display/process/notifications.h"
 #include "display/widgets/dialogs.h"
 #include "lib/descriptor.h"
+#include "lib/file_locks.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_notices.h"
@@ -26,8 +27,8 @@ static int held_kinds = 0;
 static file_descriptor sign_of_life;  // open while this process is counted as reader or writer
 
 // A lock on the byte behind the record. It belongs to the descriptor, and outlasts the closing of others.
-static struct flock life_byte(short type) {
-    return {.l_type = type, .l_whence = SEEK_SET, .l_start = record_bytes, .l_len = 1, .l_pid = 0};
+static struct flock life_byte(int type) {
+    return file_lock(type, record_bytes, 1);
 }
 
 static void show_sign_of_life() {

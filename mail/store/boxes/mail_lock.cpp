@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "display/display.h"
+#include "lib/file_locks.h"
 #include "lib/lock_wait.h"
 #include "lib/site/processes.h"
 #include "mail/store/boxes/noted_change.h"
@@ -178,8 +179,7 @@ struct lock_taker {
             lock.made_file = static_cast<bool>(lock.descriptor);
         }
         if (!lock.descriptor) return failed;
-        struct flock whole {};
-        whole.l_type = F_WRLCK;
+        const struct flock whole = file_lock(F_WRLCK);
         if (fcntl(lock.file(), F_OFD_SETLK, &whole) != 0 && (errno == EAGAIN || errno == EACCES)) return busy;
         struct stat locked {
         }, named{};
