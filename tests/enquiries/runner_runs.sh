@@ -117,6 +117,32 @@ done
 ZORWEEKDAYS=domingo,segunda-feira,terça-feira,quarta-feira,quinta-feira,sexta-feira,sábado \
     gives 'select day-name(ordered-on) from orders where order-no = 1' 'segunda-feira/0'
 
+# --- its width and decimals, as a list shows them
+program amounts << 'END'
+FIELD whole PIC 9(4)  FIELD part PIC 999.99  FIELD loss PIC S9(4)  FIELD word PIC X(5)  FIELD rate PIC 9.999 TYPE PACKED
+OBJECT sums TYPE SEQUENTIAL FILE "sums" RECORD whole part loss word rate END-RECORD
+PROCEDURE main  OPEN sums CREATE
+  SET whole = 12  SET part = 3.25  SET loss = -7  SET word = "abc"  SET rate = 1.125  INSERT sums
+END-PROCEDURE
+END
+zorspl -b amounts < /dev/null
+zordict load firm amounts.op6 > /dev/null
+listed() { # COLUMNS: the last line of their list, with its blanks
+    rm -f spool/*
+    echo "select $1 from sums format is lst" > q.enq
+    zorsql -b q < /dev/null > messages 2>&1 || cat messages
+    python3 -c 'import sys, xml.etree.ElementTree as xml
+print("".join(text.text for text in list(xml.parse(sys.argv[1]).iter("line"))[-1].iter("text")).rstrip())' spool/*.xml
+}
+while IFS='|' read -r columns line; do check "$columns" "$(listed "$columns")" "$line"; done << 'END'
+a = whole + 1 b = whole * whole c = whole * whole * whole d = whole - 9999 e = 0 - whole f = loss g = loss + 1|              13                144               1728            -9987              -12              -7               -6
+a = loss * loss b = whole % 5 c = whole / 5 d = abs(loss) e = integer(part) f = whole / 0 g = part / 0|             49             2            2.4000                7.000000                  3       ???????????       ??????????
+a = part + 1 b = part * part c = part - whole d = part / 2 e = part * 1.125 f = part * 2 g = 0 - part h = idx(1, 2.5, 3)|           4.25           10.56           -8.75           1.6250           3.656            6.50          -3.25            2.5
+a = count b = sum(whole) c = sum(part) d = avg(whole) e = max(part) f = min(rate) g = max(whole * 2) h = max(word)|            1            12.000000             3.250000            12.000000          3.25         1.125           24     abc
+a = concat(word, "xy") b = upper-case(word) c = str(whole) d = idx(whole, "S", "long") e = word|   abc  xy                                     ABC                                         12                      long    abc
+a = {d "1/2/2026"} + whole b = day-name({d "1/2/2026"}) c = word|                          13-FEB-2026                           Sunday                               abc
+END
+
 # --- a tab in a text, and a duplicate under another key than the first
 program towns << 'END'
 FIELD place-no PIC 99  FIELD place PIC X(6)  FIELD county PIC XX
