@@ -32,19 +32,23 @@ TEST_F(expression_text, sizes_are_the_widest_that_was_met) {
         const char* text;
         int terms, ints, decs, alphasize;
         bool is_signed;
+        int numbers;
+        double last_number;
     } cases[] = {
-        {"qty + 1 * 2", 5, 5, 0, 0, false},    {"- qty * 1.25", 4, 5, 2, 0, true},
-        {"town[123456]", 1, 0, 0, 12, false},  {"'abc'", 0, 0, 0, 3, false},
-        {"count(*)", 1, 8, 0, 0, false},       {"abs(0.125)", 2, 8, 0, 0, false},
-        {"max(qty / 2.5)", 4, 5, 1, 0, false}, {"max(town)", 2, 0, 0, 12, false},
+        {"qty + 1 * 2", 5, 5, 0, 0, false, 2, 2},      {"- qty * 1.25", 4, 5, 2, 0, true, 1, 1.25},
+        {"town[123456]", 1, 0, 0, 12, false, 0, 0},    {"'abc'", 0, 0, 0, 3, false, 0, 0},
+        {"count(*)", 1, 8, 0, 0, false, 0, 0},         {"abs(0.125)", 2, 8, 0, 0, false, 1, 0.125},
+        {"max(qty / 2.5)", 4, 5, 1, 0, false, 1, 2.5}, {"max(town)", 2, 0, 0, 12, false, 0, 0},
     };
     for (const auto& wanted : cases) {
         open_text("", wanted.text);
         expression_reader reader(host);
         EXPECT_TRUE(reader.read() && getword() == w_end) << wanted.text;
         const expression_size& size = reader.size;
-        EXPECT_EQ(std::tie(size.terms, size.ints, size.decs, size.alphasize, size.is_signed),
-                  std::tie(wanted.terms, wanted.ints, wanted.decs, wanted.alphasize, wanted.is_signed))
+        EXPECT_EQ(std::tie(size.terms, size.ints, size.decs, size.alphasize, size.is_signed, size.numbers,
+                           size.last_number),
+                  std::tie(wanted.terms, wanted.ints, wanted.decs, wanted.alphasize, wanted.is_signed,
+                           wanted.numbers, wanted.last_number))
             << wanted.text;
     }
 }
