@@ -75,6 +75,7 @@ struct entry_walk {
     input_end read_key();
     bool may_leave(input_end end) const;
     bool give_own_help();
+    bool takes_wrong_value() const;
     walk_stop after_enter(bool stored);
     walk_stop backwards();
     walk_stop after_finish_key();
@@ -243,7 +244,14 @@ bool entry_walk::give_own_help() {
     return true;
 }
 
+// On a form also Enter alone takes a new record's value, which statements behind the field may count with.
+bool entry_walk::takes_wrong_value() const {
+    return progress && progress->is_new_record && is_form(routine) && !input.has(closed) &&
+           !input.is_control() && valid_as_stored(input, false) != check_passed;
+}
+
 walk_stop entry_walk::after_enter(bool stored) {
+    if (!stored && takes_wrong_value()) return again();
     object_info* const primary = primary_object(routine);
     if (stored && !(mode & mode_rec::entry) && primary && has_review(routine) &&
         keyfield(input.field(), input.get(rec::when)) != 0)
