@@ -41,5 +41,5 @@ extern int zoruser_flags;  // `user_right` bits
 void zor_user();
 int get_zor_user(const std::string& name, user_entry& entry);  // 0, or -1 when there is none
 void store_zor_user_info(const user_entry& entry);
-// The first registered name that begins with this one. A registered name and a login stay as they are.
+// The only registered name that begins with this one. A registered name and a login stay as they are.
 std::string get_full_name(const std::string& name);
