@@ -116,6 +116,12 @@ mode_t record_reader::mode_of_copy(const std::string& copy) {
     return file.find_status(status) ? mode_of_remote_copy(status) : 0666;
 }
 
+std::optional<file_rights> record_reader::rights() const {
+    const int records = file.is_local() ? file_of_records(layout.file_type, file.handle()) : -1;
+    file_rights found;
+    return records >= 0 && read_rights(records, found) ? std::optional(found) : std::nullopt;
+}
+
 void record_reader::close() {
     if (!mapped.empty()) munmap(const_cast<char*>(mapped.data()), mapped.size());
     mapped = unread = {};
@@ -169,27 +175,24 @@ bool record_writer::open_to_add() {
 
 // A new version has the records of the old one, and its rights: under the new name a colleague may have put
 // an empty file that is open to him.
-void record_writer::find_replaced() {
-    const bool is_indexed = (plan.is_conversion ? plan.source.layout : layout).file_type == 'I';
-    const std::string path = plan.is_conversion ? plan.source.file : target.path();
+void record_writer::find_replaced(const record_reader& source) {
+    if (plan.is_conversion) return void(replaced = source.rights());
     file_rights status;
-    if (read_rights(path + (is_indexed ? ".dat" : ""), status)) replaced = status;
+    if (read_rights(target.path() + (layout.file_type == 'I' ? ".dat" : ""), status)) replaced = status;
 }
 
 // An indexed file is made for its user alone: a colleague may have put one there, open to himself. Its three
 // files are open: under their names others may lie by now.
 bool record_writer::take_rights() const {
-    if (plain) {
-        const auto give = plan.is_conversion ? give_rights_of : give_rights_of_replaced;
-        return !replaced || give(*replaced, plain->descriptor()) || fail(errno);
-    }
+    const auto give = plan.is_conversion || !replaced ? give_rights_of : give_rights_of_replaced;
+    if (plain) return !replaced || give(*replaced, plain->descriptor()) || fail(errno);
     file_rights rights;
     if (replaced) rights = *replaced;
     if (!replaced && !read_rights(claim->descriptor(), rights)) return fail(errno);
     // The claim is closed where a folder or a text has the bare name.
     if (!replaced) rights.st_mode = mode_of_new_file();
     return std::ranges::all_of(isallfiles(working.handle()),
-                               [&](int file) { return give_rights_of(rights, file) || fail(errno); });
+                               [&](int file) { return give(rights, file) || fail(errno); });
 }
 
 bool record_writer::create(record_reader& source, bool is_there) {
@@ -208,7 +211,7 @@ bool record_writer::create(record_reader& source, bool is_there) {
     if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
     replaces = is_there || std::filesystem::is_symlink(old);  // one that leads nowhere
     if (!(is_indexed ? claim : plain).emplace(target.path())) return fail(errno);
-    find_replaced();
+    find_replaced(source);
     if (plain && !take_rights()) return false;
     if (writes_blocks()) return true;
     written = &working;

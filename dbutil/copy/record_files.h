@@ -31,6 +31,7 @@ class record_reader {
     int known_count();  // -1 unless it is an indexed file
     bool read(std::uint8_t* record);
     mode_t mode_of_copy(const std::string& copy);  // what that may allow others at most
+    std::optional<file_rights> rights() const;     // of the open file on this machine
     long line() const { return number; }           // of the record read last; below 0: from the end
     void close();
 
@@ -75,7 +76,7 @@ class record_writer {
     bool open_in_place(io_mode mode);
     bool flush();
     bool finish_indexed();
-    void find_replaced();
+    void find_replaced(const record_reader& source);
     bool take_rights() const;
 
     const copy_plan& plan;
