@@ -113,6 +113,19 @@ TEST_F(object_scroll, passes_over_deleted_rows) {
     EXPECT_EQ(scroll(get_next), "none");
 }
 
+TEST_F(object_scroll, leaves_the_object_on_its_record_when_all_rows_are_gone) {
+    read_customer(customers, "B");
+    const row_id gone = customers.rowid;
+    remove("B");
+    sync_scroll_log(*log, row_id{1});  // none is like that: the log is empty again
+    add_scroll_rec(*log, gone.data(), scroll_append);
+    log->position = log->count;
+    read_customer(customers, "A");
+    EXPECT_EQ(scroll(get_previous), "none");
+    EXPECT_EQ(reread(customers, 0), 0);
+    EXPECT_EQ(id_of(customers), "A   ");
+}
+
 TEST_F(object_scroll, is_cut_behind_a_row) {
     read_customer(customers, "B");
     const row_id b = customers.rowid;
