@@ -163,11 +163,12 @@ TEST_F(text_report, plain_file_has_no_codes_and_goes_on_from_another_directory) 
     end_line();
     EXPECT_EQ(contents("out"), "+-|* aaa\n");
     set_aside_sf(report);
+    std::ofstream("out", std::ios::app) << "from an editor\n";
     std::filesystem::current_path(before);
     ASSERT_EQ(spool(report, {}), 0);
     print("more");
     fin_sf(report);
-    EXPECT_EQ(contents(directory + "/out"), "+-|* aaa\nmore\n");
+    EXPECT_EQ(contents(directory + "/out"), "+-|* aaa\nfrom an editor\nmore\n");
 }
 
 TEST_F(text_report, goes_on_in_no_other_file_that_has_its_name) {
