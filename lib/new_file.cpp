@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "lib/access_grants.h"
 #include "lib/file_rights.h"
 #include "lib/held_file.h"
 #include "lib/lock_wait.h"
@@ -167,10 +168,11 @@ bool replace_file(const std::string& path, std::string_view text, mode_t new_mod
 }
 
 // What is written over keeps its rights, and another user may have put it there to read what comes out. He
-// could give it to a group only where he is in it.
+// could give it to a group only where he is in it. The super-user and the installation's owner may offer one
+// to all.
 static bool lets_in_others(const std::string& path, mode_t new_mode) {
     file_rights old;
-    if (!read_rights(path, old) || old.st_uid == geteuid()) return false;
+    if (!read_rights(path, old) || old.st_uid == geteuid() || may_act_as_anybody(old.st_uid)) return false;
     const mode_t given = new_mode & mode_of_new_file();
     const bool all_read = given & S_IROTH;
     const bool group_reads = given & (group_of_new_file(path) == old.st_gid ? S_IRGRP : S_IROTH);
