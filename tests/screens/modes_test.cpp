@@ -1047,8 +1047,9 @@ class called_screens : public testing::TestWithParam<screen_call> {};
 
 TEST_P(called_screens, run_the_modes_that_the_call_names) {
     const screen_call& test = GetParam();
-    const customers shop(2, "PROCEDURE main " + test.call + " END-PROCEDURE SCREEN s PRIMARY cust " +
-                                test.clauses + " DETAIL " + fields + asks + " END-SCREEN");
+    const customers shop(2, "MODE amend PROMPT 'Amend' CORRECT PROCESS PROCEDURE main " + test.call +
+                                " END-PROCEDURE SCREEN s PRIMARY cust " + test.clauses + " DETAIL " + fields +
+                                asks + " END-SCREEN");
     terminal user = shop.start();
     user.wait_for("Code?");
     user.type(test.typed);
@@ -1064,6 +1065,7 @@ INSTANTIATE_TEST_SUITE_P(
          "  5 a         1\n 20 town20    5\n"},
         {"GET cust KEY IS 20 DO s correct", "START-ON-CURRENT-RECORD", "\rb\r\ry\r",
          " 10 town10    5\n 20 b         5\n"},
+        {"GET cust KEY IS 20 DO s amend", "", "\rb\r\ry\r", " 10 town10    5\n 20 b         5\n"},
         {"DO s correct", "STAY-IN-CORRECT", "\ra\r\ry\r\rb\r\ry\r", " 10 a         5\n 20 b         5\n"},
         {"DO s remove", "FIND-FOR-CURRENCY", "20\ry\r" + cancel, " 10 town10    5\n"},
     }));
