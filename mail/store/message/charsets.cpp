@@ -77,9 +77,15 @@ static std::optional<encoded_word> take_encoded_word(std::string_view& text) {
                         is_base64 ? decode_base64_lines(content) : decode_quoted_printable(content)};
 }
 
+// In Latin-1 the data's euro sign would be an invisible character.
+const char* charset_of(std::string_view text) {
+    if (is_utf8(text)) return "utf-8";
+    return text.find('\x80') == text.npos ? "iso-8859-1" : "windows-1252";
+}
+
 static std::string encoded(std::string_view words) {
     constexpr std::size_t longest = 39;  // a word's line has at most 76 characters
-    const char* const charset = is_utf8(words) ? "utf-8" : "iso-8859-1";
+    const char* const charset = charset_of(words);
     std::string text;
     while (!words.empty()) {
         std::size_t length = std::min(words.size(), longest);
@@ -91,17 +97,27 @@ static std::string encoded(std::string_view words) {
     return text;
 }
 
+// Latin-1 and the euro sign: that is converted as the letter which Latin-1 has at its byte.
+static std::string in_single_bytes(std::string_view utf_8) {
+    constexpr std::string_view euro = "\u20ac", byte_80 = "\u0080";
+    std::string text;
+    for (std::size_t at; (at = utf_8.find(euro)) != utf_8.npos; utf_8.remove_prefix(at + euro.size()))
+        text.append(utf_8.substr(0, at)) += byte_80;
+    return converted(text.append(utf_8), "utf-8", "iso-8859-1//translit").value_or("");
+}
+
 std::string data_from_mail(std::string_view text, std::string_view charset) {
     std::string from = code_of(charset);
     const bool has_letters = !is_ascii(text) || from.starts_with("iso-2022-");  // those are 7-bit codes
     if (!has_letters || _multi_byte_data == 'D') return std::string(text);
-    const char* const own = _multi_byte_data == 'M' ? "utf-8" : "iso-8859-1//translit";
+    const bool has_utf8 = _multi_byte_data == 'M';
     // Also a text that claims to be Latin-1 is UTF-8 if it can be.
     if (from.empty() || from == "us-ascii" || from == "iso-8859-1")
         from = is_utf8(text) ? "utf-8" : "iso-8859-1";
-    if (std::string_view(own).starts_with(from)) return std::string(text);
-    const std::optional<std::string> known = converted(std::string(text), from, own);
-    return known ? *known : charset.empty() ? std::string(text) : data_from_mail(text);
+    if (from == (has_utf8 ? "utf-8" : "iso-8859-1")) return std::string(text);
+    const std::optional<std::string> known = converted(std::string(text), from, "utf-8");
+    if (!known) return charset.empty() ? std::string(text) : data_from_mail(text);
+    return has_utf8 ? *known : in_single_bytes(*known);
 }
 
 std::string decode_mail_words(std::string_view field) {

@@ -5,6 +5,9 @@
 #include <string>
 #include <string_view>
 
+// The name of the code that a text of the data beyond ASCII is in.
+const char* charset_of(std::string_view text);
+
 // What the data can't hold becomes the next best, or '?'.
 std::string data_from_mail(std::string_view text, std::string_view charset = {});
 

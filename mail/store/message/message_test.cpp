@@ -95,7 +95,9 @@ TEST(mime, fields_take_the_place_of_old_ones_and_a_name_adds_none) {
 }
 
 TEST(mime, a_text_beyond_ascii_says_its_code) {
-    for (const auto& [text, charset] : {std::pair("M\xfcller", "iso-8859-1"), {"M\xc3\xbcller", "utf-8"}}) {
+    for (const auto& [text, charset] : {std::pair("M\xfcller", "iso-8859-1"),
+                                        {"M\xc3\xbcller", "utf-8"},
+                                        {"\x80 5 f\xfcr", "windows-1252"}}) {
         std::string fields;
         add_in_mime_hdr(fields, plain_text_header(text));
         EXPECT_EQ(fields, "Content-Type: text/plain; charset=" + std::string(charset) +
@@ -118,6 +120,8 @@ TEST(charsets, letters_of_any_mail_program_become_those_of_the_data) {
          "d?",
          "Łódź"},
         {"K\xf6ln", "", "K\xf6ln", "Köln"},
+        {"5 €", "utf-8", "5 \x80", "5 €"},
+        {"\x93K\xf6ln\x94 5 \x80", "windows-1252", "\"K\xf6ln\" 5 \x80", "“Köln” 5 €"},
         {"Köln", "iso-8859-1", "K\xf6ln", "Köln"},  // labelled wrongly
         {"K\xf6ln", "x-unknown", "K\xf6ln", "Köln"},
         {"a\xc3", "utf-8", "a?", "a\xc3"},
@@ -142,6 +146,7 @@ TEST(charsets, words_of_a_field_are_encoded_where_they_need_it) {
     for (const auto& [field, decoded] : cases) EXPECT_EQ(decode_mail_words(field), decoded);
     EXPECT_EQ(encode_mail_words("From: J\xf6rg M\xfcller <jm> x\n"),
               "From: =?iso-8859-1?b?SvZyZyBN/GxsZXI=?= <jm> x\n");
+    EXPECT_EQ(encode_mail_words("Subject: 5 \x80\n"), "Subject: 5 =?windows-1252?b?gA==?=\n");
     const std::string long_words = "\xc3\xa4" + std::string(60, 'b') + " \xc3\xb6";
     const scoped_value<char> mode(_multi_byte_data, 'M');
     EXPECT_EQ(decode_mail_words(encode_mail_words(long_words)), long_words);

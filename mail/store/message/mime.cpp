@@ -233,18 +233,14 @@ std::size_t find_closing_boundary(std::string_view text, std::string_view bounda
 
 mime_header plain_text_header(std::string_view text) {
     if (is_ascii(text)) return {};
-    return {.encoding = encoding_8bit, .charset = is_utf8(text) ? charset_utf_8 : charset_iso_8859_1};
+    return {.encoding = encoding_8bit, .charset = charset_of(text)};
 }
 
 void add_in_mime_hdr(std::string& text, const mime_header& header) {
     std::string type = name_of(header.type, type_names) + '/';
     type += header.subtype_name.empty() ? name_of(header.subtype, subtype_names(header.type))
                                         : header.subtype_name;
-    if (header.charset == charset_us_ascii) type += "; charset=us-ascii";
-    if (header.charset == charset_utf_8)
-        type += "; charset=utf-8";
-    else if (header.charset >= charset_iso_8859_1)
-        type += "; charset=iso-8859-" + std::to_string(header.charset - charset_iso_8859_1 + 1);
+    type += "; charset=" + std::string(header.charset);
     if (!header.boundary.empty()) type += "; boundary=" + in_quotes_safely(header.boundary);
     if (!header.name.empty()) type += "; name=" + in_quotes_safely(header.name);
 

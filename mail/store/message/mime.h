@@ -36,11 +36,6 @@ enum mime_subtype {
     video_mpeg = 2
 };
 enum mime_encoding { encoding_7bit = 2, encoding_quoted, encoding_base64, encoding_8bit, encoding_binary };
-enum mime_charset {
-    charset_us_ascii = 2,
-    charset_iso_8859_1,
-    charset_utf_8 = 12
-};  // between them, 8859-2 to -9
 
 // Validators and parsers take an unfolded field.
 bool arpa_mime_version(std::string_view field);
@@ -78,10 +73,11 @@ std::size_t find_closing_boundary(std::string_view text, std::string_view bounda
 
 struct mime_header {
     bool with_version = false;
-    int type = mime_text, subtype = text_plain, encoding = encoding_7bit, charset = charset_us_ascii;
+    int type = mime_text, subtype = text_plain, encoding = encoding_7bit;
+    const char* charset = "us-ascii";
     std::string boundary = {}, name = {}, description = {};
     std::string subtype_name = {};  // for a subtype that has no code
 };
-mime_header plain_text_header(std::string_view text);  // UTF-8 if it can be, else Latin-1
+mime_header plain_text_header(std::string_view text);
 // Puts the fields at the end of the header of `text`, or in place of those that it has.
 void add_in_mime_hdr(std::string& text, const mime_header& header);
