@@ -131,16 +131,20 @@ static std::int32_t day_number_of(typed_date date) {
     return julian(date.day, date.month, year);
 }
 
+// The hours come first in a time behind a date. What begins otherwise was cut in the wrong place: of "14:30",
+// which has no date, the 14 would be the day.
+static bool can_follow_date(std::string_view time) {
+    return time.find_first_not_of(":;., ") == time.npos || is_digit(time[0]);
+}
+
 // Without `rest` the text must end with the date.
 static std::int32_t read_date(std::string_view text, date_writer writer, std::size_t* rest) {
     text_reader reader{text, writer};
     typed_date date;
     if (const int error = read_slots(reader, rest == nullptr, date)) return error;
     reader.skip_blanks();
-    if (rest)
-        *rest = reader.at;
-    else if (reader.at < text.size())
-        return date_malformed;
+    if (rest) *rest = reader.at;
+    if (rest ? !can_follow_date(text.substr(reader.at)) : reader.at < text.size()) return date_malformed;
     if (date.day <= 0 && date.month <= 0 && date.year <= 0) return 0;
     unpack(date);
     return day_number_of(date);

@@ -153,6 +153,8 @@ TEST(dates, date_times_count_from_1970) {
     EXPECT_EQ(check_date_time("2/1/1970 25:00"), -1);
     EXPECT_EQ(check_date_time("31/12/1969"), -4);
     EXPECT_EQ(check_date_time("31/13/1969"), -3);
+    for (const char* const no_date : {"14:30", "2:30pm", "1.3. 9:30", "2/1/1970,0:01"})
+        EXPECT_EQ(check_date_time(no_date), date_malformed) << no_date;
 }
 
 TEST(dates, each_moment_has_the_offset_of_its_own_day) {
