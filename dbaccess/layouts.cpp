@@ -108,11 +108,10 @@ static void check_rest(std::string_view rest, std::string_view emptiness) {
     if (rest.find_first_not_of(emptiness) != rest.npos) note_misfit(line_fit::no_record, "", rest);
 }
 
-// Spreadsheets mark UTF-8 at the start of a file.
+// Spreadsheets mark UTF-8 at the start of a file, also one of digits. No list in Latin-1 begins so.
 static std::string_view without_mark(std::string_view line) {
     constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
-    const bool is_marked = _multi_byte_data == 'M' && line.starts_with(byte_order_mark);
-    return is_marked ? line.substr(byte_order_mark.size()) : line;
+    return line.starts_with(byte_order_mark) ? line.substr(byte_order_mark.size()) : line;
 }
 
 // Blanks line values up. So may tabs, but where a line has no more of them than the record can use, two side

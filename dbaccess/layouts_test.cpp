@@ -62,15 +62,12 @@ TEST(layouts, lines_and_records_turn_into_each_other) {
     }
 }
 
-// A spreadsheet marks its file as UTF-8. In single bytes the mark would be letters.
+// A spreadsheet marks its file as UTF-8, also one of digits.
 TEST(layouts, a_byte_order_mark_is_no_part_of_the_first_value) {
     const object_layout object = layout(',');
-    for (const auto& [mode, name] : {std::pair('M', "cup"), {'S', "\xEF\xBB\xBF\"cup\""}}) {
-        const scoped_value<char> data(_multi_byte_data, mode);
-        std::vector<std::uint8_t> record(object.record_size);
-        sep_prn(object, record.data(), "\xEF\xBB\xBF\"cup\",12.50");
-        EXPECT_EQ(strip_trail(text_view(record.data(), 8)), name);
-    }
+    std::vector<std::uint8_t> record(object.record_size);
+    sep_prn(object, record.data(), "\xEF\xBB\xBF\"cup\",12.50");
+    EXPECT_EQ(gen_prn(object, record.data()), "\"cup\",12.50,\"\",0,0");
 }
 
 TEST(layouts, system_files_get_offsets_and_keys_from_their_tables) {
