@@ -157,23 +157,29 @@ void show_range_ends(const object_layout& object, std::uint8_t* record) {
     });
 }
 
-// The quote that a value stands in, or 0. A single one opens a value only if the next one ends it: many names
-// begin with an apostrophe.
-static char opening_quote(std::string_view line) {
-    if (line.starts_with('"')) return '"';
-    if (!line.starts_with('\'')) return 0;
-    for (std::size_t end = 0; (end = line.find('\'', end + 1)) != line.npos;) {
-        if (end + 1 == line.size() || line[end + 1] == ',') return '\'';
-        if (line[++end] != '\'') return 0;  // two of them stand for one
-    }
-    return 0;
+// Takes off the quote that a value stands in, and gives it, or 0. A single one opens a value only if the next
+// one ends it: many names begin with an apostrophe. So does any behind blanks, which other systems write.
+static char take_opening_quote(std::string_view& line) {
+    const std::size_t start = std::min(line.find_first_not_of(' '), line.size());
+    const std::string_view value = line.substr(start);
+    const char quote = value.empty() ? '\0' : value[0];
+    const auto is_ended = [&] {
+        for (std::size_t end = 0; (end = value.find(quote, end + 1)) != value.npos;) {
+            const std::size_t next = value.find_first_not_of(' ', end + 1);
+            if (next == value.npos || value[next] == ',') return true;
+            if (value[++end] != quote) return false;  // two of them stand for one
+        }
+        return false;
+    };
+    if ((quote != '"' && quote != '\'') || ((start > 0 || quote == '\'') && !is_ended())) return 0;
+    line = value.substr(1);
+    return quote;
 }
 
 // Takes the next value off a print line. One with quotes inside is put together in `room`. `is_open`: its
 // quotes have no end.
 static std::string_view next_prn_value(std::string_view& line, std::string& room, bool& is_open) {
-    const char quote = opening_quote(line);
-    if (quote) line.remove_prefix(1);
+    const char quote = take_opening_quote(line);
     room.clear();
     for (;;) {
         const std::size_t end = std::min(line.find(quote ? quote : ','), line.size());
