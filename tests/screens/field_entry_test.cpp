@@ -167,6 +167,38 @@ TEST(field_entry, runs_the_statements_of_its_clauses) {
     user.wait_for("Too late for  7 of   1");
 }
 
+TEST(field_entry, takes_what_its_own_help_has_given_by_every_key_that_leaves_it) {
+    const std::string checks[] = {
+        "DISALLOW 'shut'",
+        "VALIDATIONS IF town = 'shut' MESSAGE \"Disallowed: 'shut'\" RE-ENTER END-IF END-VALIDATIONS",
+    };
+    for (const std::string& check : checks) {
+        for (const std::string screen : {"", "FORM-ENTRY "}) {
+            SCOPED_TRACE(screen + check);
+            const customers shop(1,
+                                 "SCREEN main PRIMARY cust ALLOW search entry correct " + screen + R"(DETAIL
+                ACCEPT code @ 2,10
+                ACCEPT town @ 3,10 HELP "Town?" DEFAULT "Bonn" ON HELP-KEY
+                    IF town = "Ulm" SET town = "shut" ELSE SET town = "Ulm" END-IF  RE-ENTER OPTIONAL
+                END-ON )" + check + R"(
+                ACCEPT credit @ 4,10 DEFAULT 7
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+            terminal user = shop.start();
+            press(user, "", "town10");
+            press(user, "c\r", "Town?");
+            for (const std::string& key : {finish, down, right, enter})
+                expect_message(user, help + help + key, "Disallowed: 'shut'");
+            press(user, help + finish, "Confirm (Y/N)?");
+            press(user, "y\r", "Entry");
+            press(user, "e5\r", "Town?");
+            press(user, help + finish, "Confirm (Y/N)?");
+            press(user, "y\r" + cancel, "Entry");
+            EXPECT_EQ(shop.stored(), "  5 Ulm       7\n 10 Ulm       5\n");
+        }
+    }
+}
+
 TEST(field_entry, asks_for_a_value_that_fails_when_it_is_checked_again_unasked) {
     screen_program program(R"(
         FIELD rate PIC 99.999  turns PIC 9

@@ -39,6 +39,7 @@ struct entry_walk {
     bool by_mouse = false;
     bool whens_stale = true;
     std::string offered = {};  // by the help trigger, for the next input
+    op_link chosen_for = 0;    // the input whose own help has given it another value
 
     // Of this turn
     accept_desc input = {};
@@ -72,6 +73,7 @@ struct entry_walk {
     maybe_stop finish_field();
     walk_stop enter_field();
     void show_for_input();
+    std::optional<input_end> take_chosen(input_end end) const;
     input_end read_key();
     bool may_leave(input_end end) const;
     bool give_own_help();
@@ -183,6 +185,19 @@ void entry_walk::show_for_input() {
         show_field_ex(input, false, look::underline | (input.attributes & look::dim), value_returned, false);
 }
 
+// A value from the field's own help is taken by every key that leaves the field, as a typed one is. None when
+// it is refused.
+std::optional<input_end> entry_walk::take_chosen(input_end end) const {
+    const bool is_chosen = chosen_for == input.operation && re_enter == re_enter_optional;
+    if (!is_chosen || (end.how != accept_by_key && end.how != accept_unchanged)) return end;
+    if (end.how == accept_by_key) end = exit_key_pending(end.key);
+    if (end.how == accept_by_key) return end;
+    const check_result checked = valid_as_stored(input, error_block_end(input.operation) != 0);
+    if (checked != check_refused) return checked == check_passed ? accept_stored : accept_failed;
+    have_pending_key = 0;
+    return look_up_wants_help ? std::optional(input_end(di_key_help)) : std::nullopt;
+}
+
 // As accept_field; a pending key that belongs to this field takes the place of Enter.
 input_end entry_walk::read_key() {
     pending_before = have_pending_key;
@@ -193,8 +208,11 @@ input_end entry_walk::read_key() {
     const scoped_value help(dont_help, has_own_help(input));
     const scoped_value mouse(x_mouse_allowed, 1);
     keep_own_record();
-    const input_end end =
-        accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay);
+    std::optional<input_end> taken;
+    while (!taken)
+        taken = take_chosen(
+            accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay));
+    const input_end end = *taken;
     note_left_fields();
     if (end.how != accept_unchanged && end.how != accept_stored) return end;
     const int pending = movement_key(have_pending_key);
@@ -320,11 +338,20 @@ walk_stop entry_walk::after_button(int hot_key, int pending_kind) const {
 
 walk_stop entry_walk::act_on_key(int key) {
     if (key == di_key_lookup && is_pointed_at(input)) key = di_key_help;
-    if (key == di_key_help && give_own_help()) return again();
+    const checked_value before = stored_value(input);
+    const auto note_choice = [&] {
+        if (key == di_key_help && re_enter == re_enter_optional && stored_value(input) != before)
+            chosen_for = input.operation;
+    };
+    if (key == di_key_help && give_own_help()) {
+        note_choice();
+        return again();
+    }
     if (const std::optional<op_link> block = on_key_statements(input, key)) {
         note_change();
         leave_field(true);
         const walk_stop stop = run(*block);
+        note_choice();
         return stop != walk_ended ? stop : onwards();
     }
     if (progress) progress->reach(0);  // what he jumps over isn't left out
@@ -396,6 +423,7 @@ walk_stop entry_walk::enter_field() {
     // What it holds, not its default: who leaves it by a key has taken no value.
     if (end.key != di_key_mouse_moved) show_field(input, true);
     re_enter = 0;
+    if (end.key != di_key_help && end.key != di_key_lookup) chosen_for = 0;
     return act_on(end);
 }
 
