@@ -48,6 +48,41 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     leave(user);
 }
 
+TEST(modes, open_on_the_record_that_was_named_and_else_on_the_first_one) {
+    const std::string town = "         town";
+    const struct {
+        std::string key, clauses, before, shown;
+    } cases[] = {
+        {"", "", "", town + "10"},
+        {" DESC", "", "", town + "30"},
+        {" DESC", "WHERE code < 25", "", town + "20"},
+        {" DESC", "", "SET code = 15", town + "10"},
+        {" DESC", "", "SET code = 5", ""},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.key + test.clauses + test.before);
+        screen_program program(R"(
+            OBJECT cust TYPE INDEXED FILE "cust" RECORD code PIC 999 town PIC X(8) END-RECORD KEY code)" +
+                               test.key + R"( UNIQUE
+            PROCEDURE main
+                OPEN cust CREATE
+                SET code = 10 SET town = "town10" INSERT cust
+                SET code = 20 SET town = "town20" INSERT cust
+                SET code = 30 SET town = "town30" INSERT cust
+                CLOSE cust  INITIALISE cust  )" +
+                               test.before + R"(
+                DO customers
+            END-PROCEDURE
+            SCREEN customers PRIMARY cust )" +
+                               test.clauses + R"( ALLOW search DETAIL
+                ACCEPT code @ 2,10  ACCEPT town @ 3,10
+            END-SCREEN)");
+        terminal user = program.start();
+        user.wait_for("Find");
+        EXPECT_EQ(user.line(2), test.shown) << user.screen();
+    }
+}
+
 TEST(modes, find_the_first_record_with_the_parts_of_the_key_that_were_typed) {
     const std::string file = R"(
         OBJECT shops TYPE INDEXED FILE "shops"

@@ -158,8 +158,18 @@ static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
     return result;
 }
 
+// Behind an empty key there is nothing in descending order. Who has given none sees the first row.
+static bool get_first_without_key(op_link routine) {
+    const object_info* const object = primary_object(routine);
+    if (!object || sel_status(scr->selection) != sel_behind_rows || given_key_parts(*object) != 0)
+        return false;
+    sel_restart(scr->selection, false);
+    return get_a_rec(routine) != no_row;
+}
+
 static void show_first_row(op_link routine, bool may_be_next) {
-    if (!scr->selection || has_current_row(routine) || (may_be_next && get_a_rec(routine) != no_row))
+    if (!scr->selection || has_current_row(routine) ||
+        (may_be_next && (get_a_rec(routine) != no_row || get_first_without_key(routine))))
         show_row(routine);
 }
 
