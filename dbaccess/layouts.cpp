@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/table/table_view.h"
@@ -37,6 +38,18 @@ static bool has_odd_commas(std::string_view text) {
         digits = 0;
     }
     return (is_parted && digits != 3) || text.find(',', point) != text.npos;
+}
+
+// "10 12" is not 1012: a blank that parts no thousands may stand between two numbers, or for the point.
+static bool has_odd_blanks(std::string_view text) {
+    constexpr std::string_view all_digits = "0123456789";
+    for (std::size_t at = 0; (at = text.find(' ', at)) != text.npos; ++at) {
+        if (at == 0 || !is_digit(text[at - 1])) continue;
+        const std::string_view behind = text.substr(at + 1);
+        const std::size_t digits = std::min(behind.find_first_not_of(all_digits), behind.size());
+        if (digits != 3 && behind.find_first_of(all_digits) != behind.npos) return true;
+    }
+    return false;
 }
 
 // A value that is not what its type asks for becomes the empty value. So does the very first moment.
@@ -79,7 +92,8 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     if (is_moment(field.type))
         number = read_moment(text, field.type, is_good);
     else
-        is_good = get_written_num(text, number, written) == 0 && !has_odd_commas(text);
+        is_good =
+            get_written_num(text, number, written) == 0 && !has_odd_commas(text) && !has_odd_blanks(text);
     store_val(number, field.desc, to);
     if (is_good ? !holds(to, field.desc, number, written) : !trimmed(text).empty())
         note_misfit(line_fit::no_record, field.name, text);

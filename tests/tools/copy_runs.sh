@@ -206,17 +206,19 @@ cat > prices.txt << 'END'
 13,"Max","-1,234.50",
 14,"Nell",17.605,
 15,"Oz",
+16,"Pam",10 12,
+17,"Quin", 1 234.50 ,
 END
 sed -i $'1s/^/\xEF\xBB\xBF/' prices.txt
 wrong="2: 'pr-fee' can't hold 'abc'|3 is empty|4: 'pr-due' can't hold '234.50'|5: 'pr-name' can't hold 'Emilia'"
 wrong+="|6: 'pr-due' can't hold '31-FEB-2024'|7: 'pr-fee' can't hold '99999999999'|9: 'pr-name' can't hold '\"Ida'|"
 wrong+="10: 'pr-fee' can't hold '12,50'|11: 'pr-fee' can't hold '1.234,50'|12: 'pr-due' can't hold '1/1/1900'|13 is empty|"
-wrong+="15: 'pr-fee' can't hold '17.605'|16: no value for 'pr-due'|"
+wrong+="15: 'pr-fee' can't hold '17.605'|16: no value for 'pr-due'|17: 'pr-fee' can't hold '10 12'|"
 said() { sed -n 's/^ *Line //p' <<< "$output" | "${@:-cat}" | tr '\n' '|'; }
 run zorcopy -bp - prices.txt prices
-says 'lines that do not fit' 1 '12 line(s) not copied' "/prices' = 4"
+says 'lines that do not fit' 1 '13 line(s) not copied' "/prices' = 5"
 check 'each is named' "$(said)" "$wrong"
-check 'the others are stored' "$(lines_of prices | tr '\n' ' ')" '1,"Ann",1234.50,"01-MAR-2024" 5,"Emili",0.99,"" 8,"Hal",9.00,"" 13,"Max",-1234.50,"" '
+check 'the others are stored' "$(lines_of prices | tr '\n' ' ')" '1,"Ann",1234.50,"01-MAR-2024" 5,"Emili",0.99,"" 8,"Hal",9.00,"" 13,"Max",-1234.50,"" 17,"Quin",1234.50,"" '
 run zorcopy -bptr - prices.txt prices
 check 'backwards' "$status $(said tac)" "1 $wrong"
 printf '%s\n' '1|Ann|1.00|' '2|Bob|1.00||x' '' '4||||' '5|Eve' > prices.txt
