@@ -206,6 +206,7 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     forget_saved_place(object);
     if (need_open(object, list) != 0) return -1;
     if (!is_on_index) pos_file(object, get_first, scratch_record());
+    forget_place(object);  // also when the record is refused: reading on starts behind it
     remember_list(object, list);
     const read_target target = target_for(object, record, list);
     if (target.buffer != target.wanted) std::memcpy(target.buffer, target.wanted, object.layout.record_size);

@@ -1,4 +1,5 @@
 #include "dbaccess/isam/control.h"
+#include "dbaccess/places.h"
 #include "tests/support/test_program.h"
 
 namespace {
@@ -143,6 +144,40 @@ TEST_F(reading, a_record_that_goes_away_while_it_is_waited_for_is_not_the_end) {
         other.finish();
         ASSERT_EQ(remove_file(customers), 0);
     }
+}
+
+// Whatever the file's place was before, and whether it is closed in between.
+TEST_F(reading, goes_on_behind_a_record_that_was_refused) {
+    other_process other([](other_process& self) {
+        test_program program({"cust"});
+        EXPECT_EQ(read_customer(program.objects[0], "0003", get_lock), 0);
+        self.turn();
+    });
+    test_program program({"cust"});
+    program.lock_wait = 1;
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001", "0002", "0003", "0004"});
+    other.turn();
+    for (const bool closed : {false, true}) {
+        SCOPED_TRACE(closed);
+        const auto expect_next = [&](const char* id) {
+            EXPECT_EQ(read_customer(customers, "0003", get_lock), -1);
+            EXPECT_EQ(iserrno, ISERR_LOCKED);
+            if (closed) close_file(customers, true);
+            EXPECT_EQ(nextprev(customers, get_next), 0);
+            EXPECT_EQ(id_of(customers), id);
+        };
+        ASSERT_EQ(pos_file(customers, get_first), 0);
+        expect_next("0004");
+        ASSERT_EQ(read_customer(customers, closed ? "0002" : "0001"), 0);
+        ASSERT_EQ(delete_rec(customers), 0);
+        noted_place noted = note_place(customers);
+        ASSERT_EQ(nextprev(customers, get_next), 0);
+        give_back_place(customers, std::move(noted), false);
+        expect_next("0004");
+    }
+    other.finish();
 }
 
 // It has stopped in the middle of an insert. What isn't there needs no lock.
