@@ -202,10 +202,8 @@ int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std:
 }
 
 int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
-    const bool is_on_index = object.away_on == 0 || object.away_on == object.o_index;
     forget_saved_place(object);
     if (need_open(object, list) != 0) return -1;
-    if (!is_on_index) pos_file(object, get_first, scratch_record());
     forget_place(object);  // also when the record is refused: reading on starts behind it
     remember_list(object, list);
     const read_target target = target_for(object, record, list);

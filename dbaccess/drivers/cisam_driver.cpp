@@ -91,8 +91,16 @@ static int cisam_start(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
     if (!key) return io_fail(ISERR_KEY);
     const int result = isstart(call.handle, key, 0, call.record, place_for(call.mode));
+    node.key = call.key;
     set_no_current(node);
     return result;
+}
+
+// The kit seeks by the key by which the file stands. Where a record was gone, that is still the one before.
+static void choose_key(cisam_node& node, const io_call& call) {
+    if (node.key == call.key || !io_key(call)) return;
+    isstart(call.handle, io_key(call), 0, call.record, ISFIRST);
+    node.key = call.key;
 }
 
 static int read_place(io_mode mode) {
@@ -181,6 +189,8 @@ static int cisam_read(cisam_node& node, const io_call& call) {
         }
     } else if (place == ISNEXT || place == ISPREV) {
         node.held.clear();
+    } else if (place != ISCURR) {
+        choose_key(node, call);
     }
     // Reading the current record once more doesn't change how the file has come to it.
     const int step = place == ISCURR ? node.step : place == ISNEXT || place == ISPREV ? place : 0;
@@ -237,6 +247,7 @@ static int cisam_read_rowid(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
     if (!key) return io_fail(ISERR_KEY);
     if (isposition(call.handle, key, isrecnum, call.record) != 0) return -1;
+    node.key = call.key;
     set_moved(node, call.record);
     node.found_as.clear();
     if (!node.copy_valid || !has_same_key(node, *key, call.record))

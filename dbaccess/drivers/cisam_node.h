@@ -17,6 +17,7 @@ struct cisam_node {
     std::int32_t passed = -1;  // the number of that one
     std::int32_t number = -1;  // of the current record; -1: none
     int length = 0;            // of the program's records, which may be shorter than the file's
+    int key = 1;               // by which the file stands in its place, as in io_call
     cisam_lock lock = unlocked;
     int step = 0;                    // ISNEXT or ISPREV: how reading on has come to the current record
     bool refused = false;            // another process had it locked
