@@ -290,7 +290,9 @@ int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, s
     end_lock_wait();
     object.selection = 0;
     object.o_flags &= ~(ob_no_current | ob_rewritten);
-    if (result < 0)
+    if (result < 0 && is_locked_error())
+        object.o_flags |= ob_no_record;  // it is no end
+    else if (result < 0)
         object.o_flags |= forwards ? ob_at_end : ob_at_start;
     else
         note_change(object, forwards ? ob_read_forward : ob_read_back);

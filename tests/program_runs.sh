@@ -465,6 +465,18 @@ END
 "$TALVEN/bin/zorspl" -b locking > first/output 2>&1 &
 holder=$!
 until grep -qs locked first/output; do sleep 0.01; done
+program refused <<'END'
+FIELD i PIC 99
+OBJECT ord TYPE ISAM FILE "ord" RECORD i END-RECORD KEY IS i
+PROCEDURE main
+  LOCK-METHOD NO-WAIT
+  SET i = 1 POSITION ord FIRST
+  GET ord NEXT SAME i LOCK ON ERROR 107 END-ON
+  GET ord NEXT SAME i ON ERROR 110 MESSAGE "one order" END-ON
+END-PROCEDURE
+END
+run -b refused
+check 'a refused record is not taken for the end of its group' "$status $output" '0 one order'
 rm -f output
 "$TALVEN/bin/zorspl" -b locking > output 2>&1 &
 until grep -qs "WAITING FOR ord ($(id -un), .*, process $holder)" output; do sleep 0.01; done
