@@ -69,8 +69,11 @@ static void show_include_directories() {
 std::string preprocessed;
 
 bool preprocess(const source_paths& paths) {
+    const held_file source(filename);
+    keep_messages_as_private_as(source.path());
     std::vector<std::string> arguments = release_macros();
-    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", "-p"});  // others may read the messages
+    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", pass_to_preprocessor(source),
+                                         "-p"});  // others may read the messages
     for (const std::string& directory : cmp_options.include_directories)
         arguments.push_back("-I" + directory);
     arguments.insert(arguments.end(), {"-o", paths.errors, filename, preprocessed});
@@ -127,7 +130,6 @@ void compile_source(const std::string& source) {
     const source_paths paths = paths_of(filename);
     unlink_rightly_named(paths.errors);
     gw_err_file = paths.errors;
-    keep_messages_as_private_as(filename);
     if (preprocessed.empty() && get_tmp_name(preprocessed) != 0) {
         show_report(
             text_format("Can't make a temporary file in '%s' (err=%d)", get_tmp_dir().c_str(), errno));

@@ -9,8 +9,8 @@
 #include "language/error_file.h"
 #include "language/scanner.h"
 #include "lib/file_rights.h"
+#include "lib/new_file.h"
 #include "lib/program_hooks.h"
-#include "lib/rightful_names.h"
 #include "lib/text.h"
 
 namespace {
@@ -113,11 +113,17 @@ void keep_messages_as_private_as(const std::string& source) {
     err_file_mode = mode_of_copy(source, gw_err_file);
 }
 
+std::string pass_to_preprocessor(const held_file& source) {
+    fcntl(source.file.get(), F_SETFD, 0);
+    return "-f" + std::to_string(source.file.get());
+}
+
 void write_err(std::string_view text) {
     err_print(text);
     if (!err_file && !gw_err_file.empty()) {
-        const int file = open_rightly_named(gw_err_file, O_WRONLY | O_CREAT | O_APPEND, err_file_mode);
-        if (file >= 0) err_file.reset(fdopen(file, "a"));
+        const narrower_mask mask(err_file_mode);
+        file_descriptor file = open_for_output(gw_err_file, O_APPEND);
+        if (file) err_file.reset(fdopen(file.release(), "a"));
         err_file_line_open = false;
     }
     write_err_file(text);

@@ -1,9 +1,12 @@
 // The preprocessor of 4GL and enquiry sources, started by the compiler and the enquiry runner.
-//   zorpp [-p] [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
-// With -p, what others may have written includes no file that is closed to them.
+//   zorpp [-p] [-fdescriptor] [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
+// With -p, what others may have written includes no file that is closed to them. With -f, the source is the
+// file that its caller has open as this.
 // Ends with 0 when the output is complete. The error file appears with the first message.
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
+#include <utility>
 
 #include "language/compile_messages.h"
 #include "language/error_file.h"
@@ -26,7 +29,7 @@ static bool define_from_argument(macro_table& macros, std::string definition) {
     return define_macro(macros, definition);
 }
 
-static bool take_options(preprocessor& work, int argc, char** argv, int& next) {
+static bool take_options(preprocessor& work, file_descriptor& source, int argc, char** argv, int& next) {
     for (; next < argc && argv[next][0] == '-'; ++next) {
         const std::string_view option = std::string_view(argv[next]).substr(0, 2);
         if (argv[next] == std::string_view("-p")) {
@@ -38,6 +41,8 @@ static bool take_options(preprocessor& work, int argc, char** argv, int& next) {
         if (*value == '\0') return false;
         if (option == "-D") {
             if (!define_from_argument(work.macros, value)) return false;
+        } else if (option == "-f") {
+            source = file_descriptor(std::atoi(value));
         } else if (option == "-I") {
             work.include_directories.push_back(value);
         } else if (option == "-o") {
@@ -53,12 +58,13 @@ int main(int argc, char** argv) {
     fill_standard_files();
     print_plainly();
     preprocessor work;
+    file_descriptor given;
     int next = 1;
-    if (!take_options(work, argc, argv, next)) {
+    if (!take_options(work, given, argc, argv, next)) {
         std::puts(usage);
         return 1;
     }
-    const held_file source(argv[next]);
+    const held_file source = given ? held_file(argv[next], std::move(given)) : held_file(argv[next]);
     keep_messages_as_private_as(source.path());
     preprocess(work, source);
     if (errflg == 0 &&

@@ -15,6 +15,7 @@
 #include "lib/file_rights.h"
 #include "lib/held_file.h"
 #include "lib/lock_wait.h"
+#include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 
 std::string working_name(const std::string& path) {
@@ -168,15 +169,19 @@ bool replace_file(const std::string& path, std::string_view text, mode_t new_mod
 }
 
 // What is written over keeps its rights, and another user may have put it there to read what comes out. He
-// could give it to a group only where he is in it. The super-user and the installation's owner may offer one
-// to all.
-static bool lets_in_others(const std::string& path, mode_t new_mode) {
-    file_rights old;
-    if (!read_rights(path, old) || old.st_uid == geteuid() || may_act_as_anybody(old.st_uid)) return false;
+// could give it to a group only where he is in it.
+static bool is_more_open(const file_rights& old, const std::string& path, mode_t new_mode) {
     const mode_t given = new_mode & mode_of_new_file();
     const bool all_read = given & S_IROTH;
     const bool group_reads = given & (group_of_new_file(path) == old.st_gid ? S_IRGRP : S_IROTH);
     return (!all_read && ((old.st_mode & 06) || !old.list.empty())) || (!group_reads && (old.st_mode & 060));
+}
+
+// The super-user and the installation's owner may offer one to all.
+static bool lets_in_others(const std::string& path, mode_t new_mode) {
+    file_rights old;
+    return read_rights(path, old) && old.st_uid != geteuid() && !may_act_as_anybody(old.st_uid) &&
+           is_more_open(old, path, new_mode);
 }
 
 static bool replace_or_overwrite(const std::string& path, const std::string& old, std::string_view text,
@@ -215,10 +220,40 @@ static std::optional<file_descriptor> open_stream(const std::string& path) {
     return file_descriptor(open_rightly_named(path, O_WRONLY | O_NOCTTY));
 }
 
-bool write_named_output(const std::string& path, std::string_view text, mode_t new_mode) {
+bool write_named_output(const std::string& path, std::string_view text, mode_t widest) {
+    const narrower_mask mask(widest);  // also of what takes the place of a colleague's
     std::optional<file_descriptor> stream = open_stream(path);
-    if (!stream) return replace_or_overwrite(path, path, text, new_mode, content::output);
+    if (!stream) return replace_or_overwrite(path, path, text, widest, content::output);
     return *stream && write_all(stream->get(), text) && stream->close();
+}
+
+// One of the user's own may have been moved there. He has chosen it where nobody else can do that, but not
+// for records or texts that are closed to others. A list is its folder's, and the mode says whether it
+// counts.
+static bool may_hold_output(int file, const std::string& path) {
+    file_rights old;
+    if (!read_rights(file, old) || !S_ISREG(old.st_mode)) return true;
+    if (old.st_uid != geteuid()) return may_act_as_anybody(old.st_uid) || !is_more_open(old, path, 0666);
+    old.list.clear();
+    return !is_more_open(old, path, 0666) ||
+           ((widest_of_new_files & 0666) == 0666 && is_in_users_place(path));
+}
+
+file_descriptor open_for_output(const std::string& path, int flags) {
+    const auto open_it = [&](int how) {
+        return file_descriptor(open_rightly_named(path, O_WRONLY | O_CREAT | O_NOCTTY | how));
+    };
+    file_descriptor file = open_it(flags & ~O_TRUNC);
+    if (!file) return file;
+    if (may_hold_output(file.get(), path)) {
+        const bool is_ready = !(flags & O_TRUNC) || ftruncate(file.get(), 0) == 0 || errno == EINVAL;
+        return is_ready ? std::move(file) : file_descriptor();  // EINVAL: a device or a pipe
+    }
+    do {
+        if (unlink_rightly_named(path) != 0 && errno != ENOENT) return {};
+        file = open_it(flags | O_EXCL);
+    } while (!file && errno == EEXIST);
+    return file;
 }
 
 // In a sticky directory only its owner can put something in a file's place.

@@ -91,7 +91,10 @@ static void take_operands(const std::vector<std::string>& operands) {
     }
     generator.source = operands[0];
     generator.extract = operands[1];
-    if (generator.enquiry_name.empty()) generator.enquiry_name = generator.source;
+    if (generator.enquiry_name.empty()) {  // it is run by hand, and on an extract that the runner has left
+        generator.enquiry_name = generator.source;
+        if (operands.size() > 2) narrow_new_files(mode_of_copy(generator.extract, operands[2]));
+    }
     if (operands.size() == 2) {
         generator.form = output_form::screen;
     } else if (generator.is_html()) {

@@ -598,9 +598,12 @@ TEST_F(rights, what_is_printed_or_made_of_a_private_source_is_as_private) {
     units.wait_for("OK");
     units.hang_up();
     units.wait_for_end();
-    site().as("carl", "zorpp ~/own/own.spl made");
-    const std::string made = "grep -ls 4711 made reports/*.xml | wc -l; ";
-    EXPECT_EQ(site().as("ann", made) + site().as("carl", made + "rm -r made his* ~/own"), "0\n2\n");
+    // Also where she has put files that all can read.
+    site().as("ann", "touch made letter; chmod 666 made letter");
+    site().as("carl", "zorpp ~/own/own.spl made; echo earns 4711 | zorsendmail carl; zormail -f letter");
+    const std::string made = "grep -ls 4711 made letter reports/*.xml";
+    EXPECT_EQ(site().as("ann", made + "; true"), "");
+    EXPECT_EQ(site().as("carl", made + " | wc -l; rm -r made letter his* ~/own"), "3\n");
 }
 
 TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_three) {
@@ -755,6 +758,27 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
         EXPECT_EQ(site().as("ann", "cat hers.err 2> ~/out; true"), "") << compile;
         site().as("carl", "rm hers.*");
     }
+
+    // Nor in one of hers that he can't replace, or while she exchanges the names.
+    site().run(R"sh(install -d -m 1777 ../free; mv ../bin/zorpp ../bin/kept; cat > ../bin/zorpp << 'END'
+#!/bin/sh
+case $PWD in */data) for type in enq spl; do mv hers.$type t; mv his.$type hers.$type; mv t his.$type; done;; esac
+exec $TALVEN/bin/kept "$@"
+END
+        chmod 755 ../bin/zorpp)sh");
+    for (const std::string compile : {"zorsql -b $PWD/hers", "zorcmp -ln hers"}) {
+        const std::string write = "(umask 077; echo earns4711 > hers.enq; cp hers.enq hers.spl); ";
+        site().as("ann", "cd ../free; touch hers.err; chmod 666 hers.err");
+        EXPECT_HOLDS(site().as("carl", "cd ../free; " + write + compile + " 2>&1; true"), "earns4711");
+        EXPECT_EQ(site().as("ann", "cat ../free/hers.err; rm ../free/hers.err"), "") << compile;
+        site().as("carl",
+                  write +
+                      "for type in enq spl; do mv hers.$type his.$type; echo Prices > hers.$type; done; " +
+                      compile + " > ~/out 2>&1; true");
+        EXPECT_EQ(site().as("ann", "grep -ls 4711 hers.err; true"), "") << compile;
+        site().as("carl", "rm -f hers.* his.*");
+    }
+    site().run("rm -r ../free; mv ../bin/kept ../bin/zorpp");
 
     // In a folder of his own that may have been hers until root's `chown -R`.
     site().as("carl",
@@ -1160,6 +1184,10 @@ for place in "shared", "shared/reports": os.setxattr(place, "system.posix_acl_de
     EXPECT_EQ(site().as("carl", makes_all), "5\n");
     const std::string look = "grep -lrs earns shared; true";
     EXPECT_EQ(site().as("bob", look), "");
+    site().as("carl", R"(export ZORDICT=$TALVEN/programs/own; (umask 077; zorspl -b 0 wages)
+        zorsql -bx $HOME/list > ~/out; zorlst -b ~/list.enq Sextract shared/by_hand)");
+    EXPECT_EQ(site().as("bob", look), "");
+    EXPECT_EQ(site().as("carl", "grep -l earns shared/by_hand; rm S* notes.*"), "shared/by_hand\n");
 
     // Nor where a colleague has put files that are open to him in the places of these.
     const std::string anew = "(umask 077; zorspl -b 0 wages); ";
