@@ -227,6 +227,18 @@ bool write_named_output(const std::string& path, std::string_view text, mode_t w
     return *stream && write_all(stream->get(), text) && stream->close();
 }
 
+// The super-user leaves a colleague only what lies in that one's own folder.
+bool give_rights_of_program(file_rights replaced, const std::string& path, int file) {
+    if (replaced.st_uid != geteuid()) {
+        struct stat folder;
+        const bool is_his =
+            stat(directory_of(path).c_str(), &folder) == 0 && folder.st_uid == replaced.st_uid;
+        replaced.st_mode &= mode_of_new_file() & S_IRGRP ? 0755 : 0700;
+        if (!is_his) replaced.st_uid = geteuid();
+    }
+    return give_rights_of(replaced, file);
+}
+
 // One of the user's own may have been moved there. He has chosen it where nobody else can do that, but not
 // for records or texts that are closed to others. A list is its folder's, and the mode says whether it
 // counts.

@@ -8,6 +8,7 @@
 
 #include "lib/descriptor.h"
 
+struct file_rights;
 struct held_file;
 
 std::string working_name(const std::string& path);
@@ -80,3 +81,7 @@ class named_output {
     std::optional<new_file> beside;
     file_descriptor direct;
 };
+
+// For a program, or what belongs to it, in the place of `replaced`. Whoever may write a program, be it for a
+// moment, can do all that its users can, and a colleague may have put a file there that he can write.
+bool give_rights_of_program(file_rights replaced, const std::string& path, int file);

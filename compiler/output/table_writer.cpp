@@ -127,13 +127,10 @@ void write_optable(const std::string& name) {
     unfinished_file file;
     file_rights replaced;
     const bool replaces = read_rights(path, replaced);
-    // Whoever may write a program, be it for a moment, can do all that its users can. A colleague may have
-    // put a file there that he can write.
-    if (replaces && replaced.st_uid != geteuid()) replaced.st_mode &= ~mode_t{S_IWGRP | S_IWOTH};
     file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0644);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;
-    if (replaces && !give_rights_of(replaced, file.descriptor))
+    if (replaces && !give_rights_of_program(replaced, path, file.descriptor))
         fail(text_format("can't give '%s' the rights of '%s' (errno=%d)", temporary.c_str(), path.c_str(),
                          errno));
     write_area(file.descriptor, code_at(0), code_length(), "error writing out operations table");

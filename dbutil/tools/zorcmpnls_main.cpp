@@ -92,7 +92,7 @@ static std::vector<std::uint8_t> translate(const table_view& table) {
 static bool nls_write_file(const std::string& path, const std::vector<std::uint8_t>& image) {
     new_file file(path);
     file_rights replaced;
-    if (!file || (read_rights(path, replaced) && !give_rights_of(replaced, file.descriptor())))
+    if (!file || (read_rights(path, replaced) && !give_rights_of_program(replaced, path, file.descriptor())))
         std::printf("Can't create '%s' (errno=%d)\n", path.c_str(), errno);
     else if (!write_all(file.descriptor(), text_view(image.data(), static_cast<int>(image.size()))) ||
              !file.put_in_place())

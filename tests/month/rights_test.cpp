@@ -306,11 +306,16 @@ program=$TALVEN/data/page
 END
         timeout 60 zorapimgr pipe 2>&1; true)"),
                  "page.op6' file (errno=13)");
-    site().as("ann", "rm page.op6; touch stock.op6; chmod 666 stock.op6");
-    EXPECT_EQ(site().as("carl", R"(echo 'PROCEDURE main MESSAGE "stock" END-PROCEDURE' > stock.spl
-        zorcmp -ln stock > ~/out; stat -c %a stock.op6; rm stock.*)"),
-              "644\n")
-        << "others could change a program that he installs";
+    site().as("ann", "rm page.op6");
+    // Others could change a program that he installs.
+    const std::string compile = R"(echo 'PROCEDURE main MESSAGE "stock" END-PROCEDURE' > stock.spl
+        zorcmp -ln stock > messages; stat -c '%U %a' stock.op6; rm stock.*)";
+    for (const auto& [user, shown] : {std::pair{"carl", "carl 644\n"}, {"root", "root 644\n"}}) {
+        site().as("ann", "touch stock.op6; chmod 666 stock.op6");
+        EXPECT_EQ(site().as(user, compile), shown);
+    }
+    site().as("ann", "mkdir own; touch own/stock.op6");
+    EXPECT_EQ(site().as("root", "cd own; " + compile), "ann 640\n") << "what is hers stays so";
 }
 
 TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_gets_into_none) {
