@@ -36,6 +36,12 @@ zordict load demo orders.op6
 check 'loading' "$status $output" "0 1 objects entered into 'demo'"
 compile -l -g demo list
 check 'another program reads the file' "$(show_list)" 'Second,8 pieces,'
+mkdir trial
+sed 's/orders/trials/' orders.spl > trial/trials.spl
+(cd trial && export ZORPATH="$work" && "$TALVEN/bin/zordict" create demo && compile -ln trials &&
+    "$TALVEN/bin/zordict" load demo trials.op6 > messages)
+check 'the one just made here is filled, not that of the search path' \
+    "$(grep -la trials demoO4.dat trial/demoO4.dat)" trial/demoO4.dat
 zordict create demo
 check 'a dictionary that exists' "$status" 1
 

@@ -5,10 +5,12 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <vector>
 
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/dictionary/dictionary_files.h"
+#include "dbaccess/remote/server_link.h"
 #include "dbutil/dictionary/dictionary_load.h"
 #include "lib/file_contents.h"
 #include "lib/program_hooks.h"
@@ -23,6 +25,16 @@ static std::vector<std::uint8_t> read_program(const std::string& path) {
     return {bytes->begin(), bytes->end()};
 }
 
+// The one of this folder comes first, as `create` makes it here. Else the search path tells.
+static std::string name_to_load(const std::string& name) {
+    const std::size_t mark = name.starts_with(':');  // of a file on this machine
+    std::error_code error;
+    const std::string path = std::filesystem::absolute(name.substr(mark), error);
+    const bool is_here = (mark || use_network <= 0) &&
+                         std::filesystem::exists(dictionary_files[object_file].path(path) + ".idx", error);
+    return is_here ? name.substr(0, mark) + path : name;
+}
+
 // False when it has warned.
 static bool load(const std::string& name, const std::string& path) {
     const auto bytes = read_program(path);
@@ -31,7 +43,7 @@ static bool load(const std::string& name, const std::string& path) {
         throw dictionary_fault("'" + path + "' is not a compiled program of this version");
     to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys |
               dict_opens_documentation;
-    dict_open(name, false);
+    dict_open(name_to_load(name), false);
     const loaded_objects loaded = load_dictionary(program);
     close_dict();
     constexpr char warning[] =
