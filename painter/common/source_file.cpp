@@ -9,23 +9,9 @@
 #include <utility>
 
 #include "lib/descriptor.h"
-#include "lib/file_contents.h"
 #include "lib/file_rights.h"
-#include "lib/new_file.h"
 
 namespace painter {
-
-std::optional<source_file> read_source(const std::string& path) {
-    held_file held(path);
-    struct stat status;
-    if (fstat(held.file.get(), &status) == 0 && !S_ISREG(status.st_mode)) {  // a pipe would be waited for
-        errno = EINVAL;
-        return {};
-    }
-    std::optional<std::string> text = file_contents(held.path());
-    if (!text) return {};
-    return source_file{path, std::move(*text), std::move(held)};
-}
 
 static std::string with_last_line_feed(std::string text) {
     if (!text.empty() && !text.ends_with('\n')) text += '\n';
@@ -76,21 +62,10 @@ std::string keep_beside(const source_file& source, std::string_view text, mode_t
     }
 }
 
-static save_result replace_source(source_file& file, std::string_view new_text) {
-    std::optional<source_file> now = read_source(file.path);
-    if (!now && errno != ENOENT) return {save_status::failed, errno, {}};
-    // The new text may be there from an attempt that failed only after the renaming.
-    if (!now || (now->text != file.text && now->text != new_text))
-        return {save_status::changed_by_another, 0, {}};
-    // With the rights of the file that was opened: a colleague may have put an open one with its text there.
-    if (!replace_held_file(file.held, new_text)) return {save_status::failed, errno, {}};
-    file.text = new_text;
-    return {};
-}
-
 save_result save_source(source_file& file, std::string_view new_text, const std::string& holder) {
     if (new_text == file.text) return {save_status::unchanged, 0, {}};
-    save_result result = replace_source(file, new_text);
+    save_result result{replace_source(file, new_text), 0, {}};
+    if (result.status == save_status::failed) result.reason = errno;
     if (!result) result.kept_in = holder.empty() ? keep_beside(file, new_text) : holder;
     return result;
 }

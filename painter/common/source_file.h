@@ -1,7 +1,6 @@
-// Reading a source, cutting the painted range out of it, and saving it. The rules:
+// Cutting the painted range out of a source, and saving it. The rules:
 // 1. At every moment a file holds its old text or its new one. Only where the user may write the file and not
-// its
-//    folder, nothing can take its place, and it is written over.
+//    its folder, nothing can take its place, and it is written over.
 // 2. A file that no longer holds what was read from it is not replaced.
 // 3. Lines outside the painted range are copied as bytes. A text that didn't change is not written.
 // 4. A failure loses nothing: the caller still has his text, and is told of any file that holds all of it.
@@ -14,19 +13,11 @@
 #include <string>
 #include <string_view>
 
-#include "lib/held_file.h"
+#include "lib/source_file.h"
 
 namespace painter {
 
-struct source_file {
-    std::string path;
-    std::string text;  // as it was read, or last saved
-    // What the path led to then: others may put a file there that they can read.
-    held_file held{std::string(), file_descriptor()};
-};
-
-// None, with the reason in `errno`, when the file can't be read.
-std::optional<source_file> read_source(const std::string& path);
+using ::source_file, ::read_source, ::save_status;
 
 struct source_range {
     std::string before, text, after;
@@ -47,7 +38,6 @@ std::optional<source_range> cut_range(std::string_view source, int first_line, i
 // by `most`.
 std::string keep_beside(const source_file& source, std::string_view text, mode_t most = 0666);
 
-enum class save_status { saved, unchanged, changed_by_another, failed };
 struct save_result {
     save_status status = save_status::saved;
     int reason = 0;       // of a failure, as `errno`

@@ -61,8 +61,8 @@ static bool create(di_window* window, const std::string& path) {
         std::string comment;
         if (getdanswer(window, question_row, 12, 0, "", comment) == di_key_up || must_backout) return false;
         if (!comment.empty()) comment = (comment.starts_with("//") ? "" : "//") + comment + '\n';
-        held_file made(path);
-        if (replace_held_file(made, comment)) return enquiry_file = std::move(made), true;
+        source_file made{path, comment, held_file(path)};
+        if (replace_held_file(made.held, comment)) return enquiry_file = std::move(made), true;
     }
     message("%s '%s'", text_of(cant_create_file), path.c_str());
     return false;

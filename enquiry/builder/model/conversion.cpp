@@ -395,10 +395,10 @@ std::optional<converted_enquiry> convert_to_report() {
     return converted_enquiry{text + enquiry_text(), report.headings_dropped};
 }
 
-bool convert_rpt(const std::string& path, bool (*may_store)()) {
+bool convert_rpt(bool (*may_store)()) {
     const std::optional<converted_enquiry> converted = convert_to_report();
     if (!converted) dispmsg("%s", text_of(builder_text::cant_convert));
-    if (!converted || !may_store() || !store_enquiry(path, converted->text)) return false;
+    if (!converted || !may_store() || !store_enquiry(converted->text)) return false;
     if (converted->headings_dropped) {
         clrmsg();
         message_str(text_of(builder_text::too_many_fields));

@@ -14,8 +14,8 @@ struct converted_enquiry {
 // None when the list is wider than a report can be.
 std::optional<converted_enquiry> convert_to_report();
 
-// Replaces the file, once, and shows the messages. `may_store` is asked when the model is the report's. False
-// when the old file stays.
-bool convert_rpt(const std::string& path, bool (*may_store)());
+// Replaces the file that was read, once, and shows the messages. `may_store` is asked when the model is the
+// report's. False when the old file stays.
+bool convert_rpt(bool (*may_store)());
 
 }  // namespace zorenq

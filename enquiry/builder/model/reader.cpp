@@ -11,7 +11,6 @@
 #include "display/display.h"
 #include "enquiry/builder/model/reading.h"
 #include "language/scanner_state.h"
-#include "lib/file_contents.h"
 #include "lib/scoped_value.h"
 
 namespace zorenq {
@@ -214,17 +213,11 @@ reading read_enquiry(std::string_view source_name, std::string text, error_repor
     return reading::errors;
 }
 
-held_file enquiry_file{std::string(), file_descriptor()};
-
-bool is_copy_of_enquiry(const std::string& path, const std::optional<std::string>& text) {
-    return enquiry_file.file && enquiry_file.name == path && file_contents(enquiry_file.path()) == text;
-}
+source_file enquiry_file;
 
 reading read_enquiry_file(const std::string& path, error_reports reports) {
-    held_file now(path);
-    std::optional<std::string> text = file_contents(now.path());
-    if (!is_copy_of_enquiry(path, text)) enquiry_file = std::move(now);
-    return text ? read_enquiry(path, std::move(*text), reports) : reading::cant_open;
+    if (enquiry_file.path != path) enquiry_file = {path};
+    return read_again(enquiry_file) ? read_enquiry(path, enquiry_file.text, reports) : reading::cant_open;
 }
 
 bool is_condition(const text_lines& lines, error_reports reports) {

@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "enquiry/builder/model/model.h"
-#include "lib/held_file.h"
+#include "lib/source_file.h"
 
 namespace zorenq {
 
@@ -28,10 +28,7 @@ enum class reading {
 // Both replace `enq`. A file that can't be opened leaves it alone, and the message to the caller.
 reading read_enquiry(std::string_view source_name, std::string text, error_reports reports);
 reading read_enquiry_file(const std::string& path, error_reports reports);
-extern held_file enquiry_file;  // the one that was read or stored last
-// Whether it still has this text, which stands at `path` now. Others may have put a copy there, to read what
-// is stored next.
-bool is_copy_of_enquiry(const std::string& path, const std::optional<std::string>& text);
+extern source_file enquiry_file;  // the one that was read or stored last
 
 // Whether the lines are one where or having condition and nothing more. The model stays as it is.
 bool is_condition(const text_lines& lines, error_reports reports);

@@ -13,7 +13,6 @@
 #include "enquiry/builder/model/model.h"
 #include "enquiry/builder/model/reader.h"
 #include "language/keywords.h"
-#include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/text.h"
 
@@ -428,13 +427,9 @@ std::string enquiry_text() {
     return statement_text() + (has_format ? format_section() : "");
 }
 
-// No more open than the file that was read, though others may have put another one there.
-bool store_enquiry(const std::string& path, const std::string& text) {
-    const bool is_same = enquiry_file.file && enquiry_file.name == path;
-    if (is_same ? replace_held_file(enquiry_file, text)
-                : replace_or_overwrite_file(path, text, mode_of_copy(enquiry_file.path(), path)))
-        return true;
-    dispmsg("%s '%s'", text_of(builder_text::cant_overwrite), path.c_str());
+bool store_enquiry(const std::string& text) {
+    if (replace_held_file(enquiry_file.held, text)) return enquiry_file.text = text, true;
+    dispmsg("%s '%s'", text_of(builder_text::cant_overwrite), enquiry_file.path.c_str());
     return false;
 }
 

@@ -12,8 +12,8 @@ namespace zorenq {
 // do fields that need a prefix.
 std::string enquiry_text();
 
-// Replaces the file. False after the message "Can't overwrite": the old file is whole then.
-bool store_enquiry(const std::string& path, const std::string& text);
+// Replaces the file that was read. False after the message "Can't overwrite": the old file is whole then.
+bool store_enquiry(const std::string& text);
 
 // Only the list generator sorts by one occurrence of an array, or by a count or a sum.
 bool needs_list_to_sort(const enq_field_ref& key);

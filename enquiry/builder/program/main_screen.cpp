@@ -43,7 +43,7 @@ bool runs_or_is_wanted() {
 
 bool save_enquiry() {
     const std::string enquiry = enquiry_text();
-    if (!reads_back(enquiry) || !runs_or_is_wanted() || !store_enquiry(enquiry_path, enquiry)) return false;
+    if (!reads_back(enquiry) || !runs_or_is_wanted() || !store_enquiry(enquiry)) return false;
     changed = false;
     return true;
 }

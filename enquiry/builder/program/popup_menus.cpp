@@ -60,7 +60,7 @@ static bool convert_list() {
     const std::string list = enquiry_text();
     if (!reads_back(list)) return false;
     read_again(list);
-    if (!convert_rpt(enquiry_path, runs_or_is_wanted) || !re_parse()) read_again(list);
+    if (!convert_rpt(runs_or_is_wanted) || !re_parse()) read_again(list);
     return true;
 }
 

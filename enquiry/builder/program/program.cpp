@@ -10,8 +10,6 @@
 #include "display/process/editor.h"
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/model/reader.h"
-#include "lib/file_contents.h"
-#include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -32,17 +30,17 @@ void run_editor(const std::string& path) {
     arg_vector editor{builder.editor};
     std::istringstream parameters(builder.editor_parameters);
     for (std::string word; parameters >> word;) editor.push_back(word);
-    held_file now(path);
-    const auto text = file_contents(now.path());
+    source_file other{path};
+    source_file& file = enquiry_file.path == path ? enquiry_file : other;
+    const bool is_read = read_again(file);
     const int reason = errno;
-    held_file& file = is_copy_of_enquiry(path, text) ? enquiry_file : now;
+    if (!is_read) file = {path};
     const auto save = [&](const std::string& edited) {
-        return file_contents(path) == text && replace_held_file(file, edited);
+        return replace_source(file, edited) == save_status::saved;
     };
-    const edit_result result =
-        text || reason == ENOENT
-            ? edit_text(text.value_or(""), '-' + std::string(base_name(path)), editor, save)
-            : edit_result{edit_status::not_written, {}, {}, reason};
+    const edit_result result = is_read || reason == ENOENT
+                                   ? edit_text(file.text, '-' + std::string(base_name(path)), editor, save)
+                                   : edit_result{edit_status::not_written, {}, {}, reason};
     if (result.status == edit_status::not_saved)
         message("%s '%s'", text_of(builder_text::kept_your_text), result.path.c_str());
     else if (result.status == edit_status::not_written || result.status == edit_status::not_read)

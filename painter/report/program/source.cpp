@@ -22,13 +22,10 @@ using enum pnt_text;
 
 source_file source;
 
-static source_file read_or_end() {
-    std::optional<source_file> file = read_source(source.path);
-    if (!file) {
-        dispmsg("%s '%s' (errno=%d)", text_of(cant_open), source.path.c_str(), errno);
-        tidy_up(status_failed);
-    }
-    return std::move(*file);
+static void read_or_end() {
+    if (read_again(source)) return;
+    dispmsg("%s '%s' (errno=%d)", text_of(cant_open), source.path.c_str(), errno);
+    tidy_up(status_failed);
 }
 
 static void list_sections() {
@@ -38,14 +35,14 @@ static void list_sections() {
 }
 
 void do_init_parse() {
-    source = read_or_end();
+    read_or_end();
     list_sections();
 }
 
 bool follow_changes() {
-    source_file now = read_or_end();
-    if (now.text == source.text) return false;
-    source = std::move(now);
+    const std::string before = source.text;
+    read_or_end();
+    if (source.text == before) return false;
     list_sections();
     return true;
 }

@@ -24,8 +24,7 @@ int main(int count, char** arguments) {
         const bool is_list =
             enq.kind == statement_kind::select && enq.format == output_format::list && !enq.labels;
         const auto store = [&] {
-            return converts && is_list ? convert_rpt(arguments[next], [] { return true; })
-                                       : store_enquiry(arguments[next], enquiry_text());
+            return converts && is_list ? convert_rpt([] { return true; }) : store_enquiry(enquiry_text());
         };
         if (!is_read || !store()) {
             std::printf("\n%s stays\n", arguments[next]);
