@@ -569,9 +569,8 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     carl.wait_for("First");
     carl.type(" ZZ");
     carl.wait_for_end();
-    EXPECT_EQ(
-        site().as("ann", "grep -s 4711 c.*; true") + site().as("carl", "cat c.spl.kept; rm -r c.* his*"),
-        "carl earns 4711\n");
+    EXPECT_EQ(site().as("ann", "grep -s 4711 c.*; true"), "");
+    EXPECT_EQ(site().as("carl", "cat c.spl.kept; rm -r c.* his*"), "carl earns 4711\n");
 }
 
 // Ann puts an open file in the place of a private source while carl paints it.
@@ -1206,6 +1205,40 @@ for place in "shared", "shared/reports": os.setxattr(place, "system.posix_acl_de
     EXPECT_HOLDS(told, "\n4\n");
     EXPECT_EQ(site().as("bob", look), "");
     site().run("rm -r shared ../programs/own*");
+}
+
+// She puts an open file in the place of the old version while zorcopy waits for her lock, and later of the
+// new.
+TEST_F(rights, a_private_file_is_copied_into_none_that_a_colleague_can_read) {
+    site().write_file("../programs/wider.spl", R"(
+        FIELD words PIC X(21) more PIC X(3)
+        OBJECT notes TYPE ISAM FILE "notes" VERSION "B" RECORD words more END-RECORD KEY words
+        PROCEDURE main OPEN notes END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs; rm -f own*; zordict create own; zorcmp -ln wider
+        zordict load own noted.op6; zordict load own wider.op6
+        mkdir ../data/unlogged; cd ../data/unlogged; umask 077; zorspl -b 0 wages)");
+    site().as("ann", "cd unlogged; touch open.dat 'notesB.new~'; chmod 666 open.dat 'notesB.new~'");
+    const std::string copy = "cd unlogged; ZORDICT=$TALVEN/programs/own zorcopy ",
+                      look = "cd unlogged; grep -las earns notesB.*; true";
+    site().run(R"(exec 9<> 'unlogged/notesB.new~'; flock 9
+        setpriv --reuid carl --regid books --clear-groups sh ../profile carl ')" +
+               copy + R"(-bzy > ~/out 2>&1' 9>&- &
+        for try in $(seq 600); do
+            find /proc/[0-9]*/fd -lname '*/notesB.new~' -user carl 2> /dev/null | grep -q . && break
+            sleep 0.1
+        done
+        cd unlogged; mv notes.dat kept.dat; mv open.dat notes.dat; exec 9>&-; wait)");
+    EXPECT_EQ(site().as("ann", look), "");
+    EXPECT_HOLDS(site().as("carl", look), "notesB.dat\n");
+
+    site().as("carl", copy + "-bx notes");
+    site().as(
+        "ann",
+        "cd unlogged; mkdir k; mv notesB.dat notesB.idx notesB.lok k; umask 0; touch notesB.dat notesB.idx");
+    site().as("carl", copy + "-blt notes");
+    EXPECT_EQ(site().as("ann", look), "");
+    EXPECT_HOLDS(site().as("carl", look), "notesB.dat\n");
+    site().run("rm -r unlogged ../programs/own*");
 }
 
 TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_there) {
