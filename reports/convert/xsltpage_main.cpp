@@ -93,6 +93,16 @@ static file_descriptor hold(const std::string& path) {
     return file;
 }
 
+// The descriptor that another program has handed on. What is refused isn't tried again by its name.
+static file_descriptor take_over(const std::string& number) {
+    int file = -1;
+    const char* const end = number.data() + number.size();
+    if (std::from_chars(number.data(), end, file).ptr == end && fcntl(file, F_GETFD) >= 0)
+        return file_descriptor(file);
+    errno = EBADF;
+    return {};
+}
+
 static std::optional<xml_prolog> prolog_of(const std::string& path, const std::string& name) {
     constexpr std::int64_t longest = 0x10000;
     const file_descriptor file(open_rightly_named(path, O_RDONLY));
@@ -284,14 +294,14 @@ static int transform(options given, named_output& page) {
     const auto finish = [&] { return page.finish() ? 0 : complain("write", given.page); };
     const bool is_named_by_report = given.stylesheet.empty();
     if (!given.report.empty()) {
-        const std::optional<xml_prolog> report =
-            prolog_of(given.held < 0 ? given.report : system_name(given.held), given.report);
+        const std::optional<xml_prolog> report = prolog_of(system_name(given.held), given.report);
         if (!report) return 1;
         if (is_named_by_report) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
     }
     const file_descriptor held = hold(given.stylesheet);
+    if (!held) return complain("read", given.stylesheet), 1;
     given.held_stylesheet = held.get();
-    if (!prolog_of(held ? system_name(held.get()) : given.stylesheet, given.stylesheet)) return 1;
+    if (!prolog_of(system_name(held.get()), given.stylesheet)) return 1;
     // A colleague's report could name the reader's private one, in which there are texts of his reports.
     if (is_named_by_report && !may_all_read_who_read(given.held, held.get())) {
         std::fprintf(stderr,
@@ -329,8 +339,8 @@ int main(int argc, char** argv) {
             stderr);
         return 1;
     }
-    const file_descriptor report =
-        given.opened.empty() ? hold(given.report) : file_descriptor(leading_number(given.opened));
+    const file_descriptor report = given.opened.empty() ? hold(given.report) : take_over(given.opened);
+    if (!report && !given.report.empty()) return complain("read", given.report), 1;
     given.held = report.get();
     const narrower_mask mask(
         mode_of_copy(given.report.empty() ? given.stylesheet : system_name(given.held), given.page));

@@ -198,6 +198,10 @@ static bool print_text(const std::string& path, const print_order& order) {
 
 static bool print_report(print_order& order) {
     const file_descriptor report(open_rightly_named(order.report, O_RDONLY));
+    if (!report) {
+        std::printf("Can't open '%s' (errno=%d)\n", terminal_text(order.report).c_str(), errno);
+        return false;
+    }
     order.opened = report.get();
     work_files work;
     if (!work.make_names(order.report)) return false;

@@ -138,6 +138,10 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
     const std::string or_look = " || { cat page; find . -name written; }";
     for (const std::string other : {"stops.xsl", "none.xsl"})
         EXPECT_EQ(run("echo old > page; " + command + " -XSL " + other + or_look), "old\n");
+    // A program that couldn't open the report hands on none, and the name is no second way to it.
+    for (const std::string opened : {"-1", "none"})
+        EXPECT_EQ(run("echo old > page; " + command + " -OPEN " + opened + " < -a*/r.xml" + or_look),
+                  "old\n");
     EXPECT_EQ(run(command + " -XSL writes.xsl && cat page; find . -name written"), "ab\n");
     EXPECT_EQ(run("echo old > page; rm ./-a*/r.xsl; " + command + or_look), "old\n");
 }
