@@ -21,6 +21,7 @@
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
+#include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
@@ -219,7 +220,7 @@ int main(int argc, char** argv) {
     di_install_hooks();
     init_disp_int();
     end_tidily_on_signals();
-    get_talven();
+    zor_installed_settings();
     print_order order;
     if (!read_arguments(argc, argv, order)) tidy_up(-1);
     zor_user();  // a printer may be for some users only

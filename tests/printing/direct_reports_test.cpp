@@ -46,6 +46,14 @@ TEST_F(direct_reports, look_alike_as_text_and_as_xml_also_on_a_printer_without_a
                   "~1<br>2 ~Total~ ~x~|       ~     ~ ~x~|       ~     ~ ~x~|       ~_____~ ~ ~\n\n\n")
             << kind;
     }
+    // A letter of UTF-8 data has several bytes, but one column.
+    const std::string athens = "\u0391\u03B8\u03AE\u03BD\u03B1";
+    run("printf M | dd of=../lib/zorctrl bs=1 seek=232 conv=notrunc 2> /dev/null");
+    compile("main", "PROCEDURE main REPORT \"List\" NO-MESSAGE DIRECT \"office\" PRINT \"" + athens +
+                        "\" \"due\" IN COLUMN 12 BOLD END-PROCEDURE");
+    run_batch();
+    EXPECT_EQ(run("tr '\\r' '|' < paper | tr -d '~'"),
+              athens + "      due|           due|           due\n\f");
 }
 
 TEST_F(direct_reports, are_kept_when_the_spooler_is_missing) {
