@@ -9,8 +9,9 @@
 #include "printmgr/texts.h"
 #include "spool/xml/report_head.h"
 
-constexpr std::size_t longest_title = 99, longest_value = 49;
-constexpr int largest_page = 32767, most_pages = 999'999'999;
+using namespace report_limits;
+
+constexpr std::size_t longest_title = 99;
 constexpr std::int64_t longest_head = xml_report_head::longest;
 
 static int take_number(std::string_view& text, int most) {

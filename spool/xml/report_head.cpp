@@ -9,8 +9,8 @@
 constexpr int most_lines = 20;
 
 static std::string element_text(std::string_view rest) {
-    constexpr std::size_t longest_value = 49;
-    return std::string(whole_characters(decode_references(rest.substr(0, rest.find('<'))), longest_value));
+    return std::string(
+        whole_characters(decode_references(rest.substr(0, rest.find('<'))), report_limits::longest_value));
 }
 
 static int figure(std::string_view rest, int most) {
@@ -18,7 +18,7 @@ static int figure(std::string_view rest, int most) {
 }
 
 bool xml_report_head::take_line(std::string_view line, std::int64_t offset) {
-    constexpr int largest_page = 32767, most_pages = 999'999'999;
+    using namespace report_limits;
     for (std::size_t tag = line.find('<'); tag != line.npos; tag = line.find('<', tag + 1)) {
         const std::size_t end = std::min(line.find('>', tag), line.size() - 1) + 1;
         const std::string_view name = line.substr(tag, end - tag), rest = line.substr(end);

@@ -6,6 +6,12 @@
 #include <string_view>
 #include <vector>
 
+// What a head may say, also that of a text report: anybody can have written it.
+namespace report_limits {
+inline constexpr std::size_t longest_value = 49;
+inline constexpr int largest_page = 32767, most_pages = 999'999'999;
+}  // namespace report_limits
+
 struct xml_report_head {
     // Somebody's data may be one line of any length, and a list of reports reads the start of every file.
     static constexpr std::int64_t longest = 65536;
