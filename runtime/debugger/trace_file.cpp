@@ -1,6 +1,7 @@
 // The trace file: a line for every statement that runs, in HOME under the program's name with ".log".
 #include <ctime>
 
+#include "lib/file_rights.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "runtime/debugger/session.h"
@@ -27,6 +28,7 @@ void toggle_trace(bool append) {
     const std::string home = environment_text("HOME");
     if (home.empty()) return debug_message("HOME environment variable not set");
     std::string name = home + '/' + prg->path.substr(prg->path.rfind('/') + 1);
+    const narrower_mask private_statements(0600);  // with the texts of a program that others may not read
     trace.open(change_ext(name, ".log"), append ? std::ios::app : std::ios::trunc);
     if (!trace.is_open()) return debug_message("Cannot open the trace file '" + name + "'");
     write_mark("ON");

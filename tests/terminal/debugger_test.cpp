@@ -111,7 +111,9 @@ TEST_F(debugger, watches_traces_and_shows_plans) {
     user->wait_for("SUBSCRIPTING ERROR");
     user->type(";g" + keys::enter);
     EXPECT_EQ(user->wait_for_end(), 255);
-    EXPECT_EQ(program.run("grep -c 'post-line+2' main.log; grep -c '^... TRACE O' main.log"), "3\n2\n");
+    EXPECT_EQ(
+        program.run("grep -c 'post-line+2' main.log; grep -c '^... TRACE O' main.log; stat -c %a main.log"),
+        "3\n2\n600\n");
 }
 
 TEST_F(debugger, is_not_entered_again_from_its_own_line) {
