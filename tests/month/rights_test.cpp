@@ -521,6 +521,30 @@ TEST_F(rights, whoever_made_a_colleagues_mail_folder_first_reads_no_mail_there) 
     EXPECT_EQ(site().run("ls /var/mail/carl 2> /dev/null; mv ../kept /var/mail/carl"), "");
 }
 
+// Who has opened a file while all could reads on when it is closed to him.
+TEST_F(rights, nobody_opens_a_printed_letter_before_it_is_private) {
+    site().as("carl", "{ echo Wages; yes 'carl earns 4711' | head -n 100000; } | zorsendmail carl");
+    site().as("ann", R"(rm -f ~/ready ~/held; python3 - > ~/held 2>&1 << END &
+import ctypes, os
+libc = ctypes.CDLL(None)
+made, watch = 0x100, libc.inotify_init()
+libc.inotify_add_watch(watch, b'reports', made)
+open('../home/ann/ready', 'w')
+name = os.read(watch, 4096)[16:].split(b'\0')[0]
+print('open' if os.access(b'reports/' + name, os.R_OK) else 'closed')
+END)");
+    site().wait_until_true("[ -e ../home/ann/ready ]");
+    terminal carl = site().at_terminal("carl", "zormail -r");
+    carl.wait_for("earns 4711");
+    carl.type("p");
+    carl.wait_for("Spool file");
+    site().wait_until_true("[ -s ../home/ann/held ]");
+    EXPECT_EQ(text_of(site().directory / "../home/ann/held"), "closed\n");
+    carl.hang_up();
+    carl.wait_for_end();
+    site().run("rm reports/*; : > /var/mail/carl");
+}
+
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
     site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
     for (const char* begin : {"yes wages", "head -c 99999 /dev/zero", "cat notes.lok"})

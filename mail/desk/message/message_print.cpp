@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "lib/file_rights.h"
 #include "mail/desk/message/display_lines.h"
 #include "mail/oldscreen/message_line.h"
 #include "mail/oldscreen/services.h"
@@ -18,11 +19,12 @@ static void outline(spool_ctx& report, std::string_view text) {
 
 static bool print_report(mail_type type, const std::function<void(spool_ctx&)>& fill) {
     spool_ctx report;
+    const narrower_mask for_user_alone(0600);  // from the first moment: who has it open would read on
     if (oldscreen::open_report(report, type == type_folder    ? "NOTES"
                                        : type == type_mailbox ? "MAIL"
                                                               : "NEWS") == 0) {
         fill(report);
-        give_to_user(report.fd, 0600);
+        give_to_user(report.fd);
         if (fin_sf(report) == 0) {
             info_msg("Spool file '%s' created", report.path.c_str());
             return true;
