@@ -82,7 +82,15 @@ TEST(new_file, no_output_goes_into_a_strangers_file_that_is_more_open_than_a_new
         EXPECT_EQ(named_output().open(path), mask == 022) << mask;
         umask(before);
     }
+    // Elsewhere a file of the user's own does.
     ASSERT_EQ(seteuid(0), 0);
+    ASSERT_EQ(chmod(directory.c_str(), 0777), 0);
+    ASSERT_EQ(seteuid(user), 0);
+    EXPECT_TRUE(write_named_output(path, "earns 4711", 0600));
+    ASSERT_EQ(seteuid(0), 0);
+    struct stat made {};
+    EXPECT_EQ(stat(path.c_str(), &made), 0);
+    EXPECT_EQ(made.st_mode & 0777, 0600U);
     std::filesystem::remove_all(directory);
 }
 
