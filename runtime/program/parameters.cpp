@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
+#include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/values/dates.h"
@@ -246,15 +248,21 @@ static std::vector<passed_word> returned_words(op_link returns, scr_frame& frame
     return words;
 }
 
+// Into the file that it has just made for them.
+static bool write_for_caller(std::string_view text) {
+    file_descriptor file(open_rightly_named(return_file, O_WRONLY | O_CREAT | O_TRUNC));
+    return file && write_all(file.get(), text) && file.close();
+}
+
 // A CALL wants to know which words are values. Scripts that give only -p get the bare words, in a folder
-// where others may lay links.
+// where others may lay links and open files.
 static void write_return_file(const std::vector<passed_word>& words) {
     std::string text;
     for (const passed_word& word : words)
         text += word.text + (word.is_value && started_by_call ? " \n" : "\n");
-    file_descriptor file(open_rightly_named(return_file, O_WRONLY | O_CREAT | O_TRUNC));
     // The caller would take a part of the last value for all of it.
-    if (!file || !write_all(file.get(), text) || !file.close())
+    if (!(started_by_call ? write_for_caller(text)
+                          : write_named_output(return_file, text, mode_of_new_file())))
         miscerror("Can't write return parameters file (err=%d)", errno);
 }
 

@@ -1269,27 +1269,28 @@ TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_t
     site().write_file("../programs/letters.spl", R"(
         FIELD words PIC X(21)
         OBJECT letter TYPE TEXT FILE "letter" RECORD words END-RECORD
-        PROCEDURE main
+        PROCEDURE main RETURNING result PIC X(21)
           SET words = "carl earns 4711"
           OPEN letter TRUNCATE PERMANENT INSERT letter CLOSE letter
           REPORT "Pay" FILE "pay" NO-XML NO-MESSAGE PRINT words REPORT FINISHED
+          SET result = words
         END-PROCEDURE)");
     site().as("carl", "cd ../programs && zorcmp -ln letters");
-    const std::string make = "touch letter pay; chmod 666 letter pay",
-                      write = "zorspl -b 0 letters; cat letter pay";
+    const std::string make = "touch letter pay result; chmod 666 letter pay result",
+                      write = "zorspl -b 0 -p result letters; cat letter pay result";
     for (const char* owner : {"ann", "carl"}) {
         site().as(owner, make);
-        EXPECT_EQ(site().as("carl", "umask 077; " + write + " | grep -c earns"), "2\n");
-        EXPECT_EQ(site().as("ann", "cat letter pay 2> ~/out; true"), "") << owner;
-        site().as("carl", "rm letter pay");
+        EXPECT_EQ(site().as("carl", "umask 077; " + write + " | grep -c earns"), "3\n");
+        EXPECT_EQ(site().as("ann", "cat letter pay result 2> ~/out; true"), "") << owner;
+        site().as("carl", "rm letter pay result");
     }
     // Where only he can have put them there, he has opened them; and most users share what they make.
     EXPECT_EQ(site().as("carl", "cd; " + make + "; umask 077; " + write +
-                                    " > ~/out; stat -c %a letter pay; rm letter pay"),
+                                    " > ~/out; stat -c %a letter pay; rm letter pay result"),
               "666\n666\n");
     site().as("ann", make);
     site().as("carl", write);
-    EXPECT_HOLDS(site().as("ann", "stat -c %U letter pay; rm letter pay"), "ann\nann");
+    EXPECT_HOLDS(site().as("ann", "stat -c %U letter pay; rm letter pay result"), "ann\nann");
 }
 
 // She exchanges it while he edits it.
