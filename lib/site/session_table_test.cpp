@@ -160,7 +160,16 @@ TEST_F(sessions, a_forged_name_hides_nobody) {
     waitpid(process, nullptr, 0);
 }
 
-// Whoever waits for a lock reads the table to name its holder, with all locks that he has himself.
+static long reads_so_far() {
+    std::ifstream counts("/proc/self/io");
+    long reads = 0;
+    for (std::string word; counts >> word;)
+        if (word == "syscr:") counts >> reads;
+    return reads;
+}
+
+// Whoever waits for a lock reads the table to name its holder, with all locks that he has himself. So the
+// list of users, a file or two, isn't read again for each record.
 TEST_F(sessions, many_false_records_keep_nobody_waiting) {
     std::string all;
     for (int number = 0; number < 65'000; ++number) {
@@ -169,9 +178,9 @@ TEST_F(sessions, many_false_records_keep_nobody_waiting) {
         all += one.replace(utab_user, name.size(), name);
     }
     write_file("lib/zorutab", all);
-    const std::clock_t start = std::clock();
+    const long before = reads_so_far();
     EXPECT_EQ(read_session_table().value().size(), 65'000U);
-    EXPECT_LT(std::clock() - start, 6 * CLOCKS_PER_SEC);
+    EXPECT_LT(reads_so_far() - before, 65'000 + 20'000);
 }
 
 // Runs many sessions at the same time.

@@ -1552,12 +1552,16 @@ TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
     EXPECT_EQ(carl.wait_for_end(), 0) << carl.screen();
 }
 
+// Each of its names is looked for among the accounts, which takes a read or two: no more than 40,000 are.
 TEST_F(rights, a_long_address_book_keeps_no_mail_waiting) {
     site().as("bob", "yes 'a:b@c.de:Y' | head -c 16000000 > ../diary/.internet");
-    EXPECT_EQ(site().as("carl", "ulimit -t 20; echo Hello | zorsendmail ann 2>&1; echo status $?"),
-              "status 0\n");
-    EXPECT_HOLDS(site().as("carl", "ulimit -t 60; echo Hello | zorsendmail 'No One' 2>&1; true"),
-                 "is not found");
+    const auto reads_to_mail = [](const std::string& recipient) {
+        return std::stol(site().as("carl", "echo Hello | zorsendmail '" + recipient +
+                                               "' > ~/out 2>&1; sed -n 's/syscr: //p' /proc/$$/io"));
+    };
+    EXPECT_LT(reads_to_mail("ann"), 5'000);
+    EXPECT_LT(reads_to_mail("No One"), 200'000);
+    EXPECT_HOLDS(text_of(site().directory / "../home/carl/out"), "is not found");
     site().run("rm ../diary/.internet; : > /var/mail/ann");
 }
 
