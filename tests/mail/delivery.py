@@ -115,6 +115,9 @@ class Delivery(unittest.TestCase):
         self.assertEqual(run("bob", "zormail", "nemo", "ann", text="a\n"), (255, "User 'nemo' is not found\n"))
         self.assertEqual(run("bob", "zorsendmail", "nemo,ann", text="b\n")[0], 1)
         self.assertEqual(run("bob", "zorsendmail", "-a", "missing", "ann", text="c\n")[0], 1)
+        (WORK / "holes").touch()  # longer than the memory, and no room on the disk
+        os.truncate(WORK / "holes", 1 << 42)
+        self.assertIn("too long", run("bob", "zorsendmail", "-a", "holes", "ann", text="c\n")[1])
         self.assertEqual(run("bob", "zormail", "-a", "missing", "ann", text="d\n")[0], 255)
         self.assertEqual(run("bob", "zormail", "-a", "/proc/self/mem", "ann", text="e\n")[0], 255)  # a read fails
         self.assertEqual(subjects("ann"), ["a", "b", "d", "e"])

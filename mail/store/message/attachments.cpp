@@ -26,6 +26,9 @@ struct loaded_file {
 
 }  // namespace
 
+// A colleague's file can be longer than the memory, and take no room on the disk.
+constexpr off_t longest_file = 1 << 28;
+
 static std::optional<loaded_file> load(const std::string& path) {
     if (access(path.c_str(), R_OK) != 0) {
         mail_message("ERROR - %s file does not exist", path.c_str());
@@ -34,7 +37,11 @@ static std::optional<loaded_file> load(const std::string& path) {
     const file_descriptor file(open_rightly_named(path, O_RDONLY));
     loaded_file loaded;
     struct stat status {};
-    if (!file || fstat(file.get(), &status) != 0 || !read_rest(file.get(), loaded.bytes)) {
+    if (file && fstat(file.get(), &status) == 0 && status.st_size > longest_file) {
+        mail_message("ERROR - The %s file is too long", path.c_str());
+        return std::nullopt;
+    }
+    if (!file || !read_rest(file.get(), loaded.bytes)) {
         mail_message("ERROR - Cannot open the %s file", path.c_str());
         return std::nullopt;
     }
