@@ -113,9 +113,20 @@ static void rewrite_sorted_row(sel_state& select) {
         message("WARNING: Error %d updating record in sort file", iserrno);
 }
 
+// A screen of DIFFERENT values brings a part of each record. Unless the program has read it itself, or a mode
+// has locked it, the other fields hold another record's values.
+static bool holds_other_values(object_info& object) {
+    const sel_state* const select = select_of_owner(object.selection);
+    if (!select || !select->has(sel_of_screen) || !select->has(sel_distinct)) return false;
+    if (object.lock_state & lock_record) return false;
+    return object_io(object, io_op::saved_copy, 0, altrec.data()) == 0 &&
+           !is_same_record(object, altrec.data(), object.record());
+}
+
 int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) {
     object_info& object = db_current->object(link);
     if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
+    if (fields == 0 && holds_other_values(object)) return io_fail(err_not_selected);
     note_new_key(object);
     if (const int result = update(object, options, nullptr, fields); result < 0) return result;
     const std::uint8_t* const record = written_record(object, fields);
