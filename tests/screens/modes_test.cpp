@@ -1101,6 +1101,7 @@ INSTANTIATE_TEST_SUITE_P(
         {"GET cust KEY IS 20 DO s correct", "START-ON-CURRENT-RECORD", "\rb\r\ry\r",
          " 10 town10    5\n 20 b         5\n"},
         {"GET cust KEY IS 20 DO s amend", "", "\rb\r\ry\r", " 10 town10    5\n 20 b         5\n"},
+        {"SET code = 20 DO s amend", "", "\rb\r\ry\r", " 10 town10    5\n 20 b         5\n"},
         {"DO s correct", "STAY-IN-CORRECT", "\ra\r\ry\r\rb\r\ry\r", " 10 a         5\n 20 b         5\n"},
         {"DO s remove", "FIND-FOR-CURRENCY", "20\ry\r" + cancel, " 10 town10    5\n"},
     }));

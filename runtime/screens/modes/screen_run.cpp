@@ -69,18 +69,6 @@ static std::optional<int> first_mode_flags(int call_flags, op_link initial_mode)
     return scr->modes.front().flags;
 }
 
-static bool works_on_record(int mode_flags) {
-    return (mode_flags & (mode_rec::current | mode_rec::lock)) != 0;
-}
-
-// One of a site's own kind that isn't CURRENT changes the record on which the program is, if there is one.
-static bool changes_programs_record(op_link routine, int mode_flags) {
-    const bool changes =
-        (mode_flags & mode_rec::process) && (mode_flags & (mode_rec::correct | mode_rec::remove));
-    const object_info* const object = primary_object(routine);
-    return changes && !works_on_record(mode_flags) && scr->selection && object && !has_no_record(*object);
-}
-
 static bool starts_at_key(op_link routine) {
     return scr->selection && (table_get(routine, screen_rec::s_flags) & screen_rec::start_on_current_record);
 }
@@ -185,8 +173,9 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
     if (!start_selection(routine)) return step_end::done;
     if (has_ok_and_cancel(routine)) scr->flags |= frame_has_buttons;
     const std::optional<int> first_mode = first_mode_flags(call_flags, initial_mode);
-    const bool needs_named_record = first_mode && ((starts_at_key(routine) && works_on_record(*first_mode)) ||
-                                                   changes_programs_record(routine, *first_mode));
+    // A list that begins elsewhere has no row yet.
+    const bool needs_named_record = first_mode && needs_record(*first_mode) &&
+                                    (starts_at_key(routine) || (scr->selection && has_review(routine)));
     if (needs_named_record)
         go_to_named_record(routine, *first_mode, call_flags);
     else if (starts_at_key(routine) && !first_mode)

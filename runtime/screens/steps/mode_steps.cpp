@@ -42,10 +42,7 @@ struct mode_step {
         return flags & mode_rec::correct ? entry_over_record : new_entry;
     }
     step_progress* tracked() { return progress.is_new_record || is_form(routine) ? &progress : nullptr; }
-    bool takes_record() const {
-        const bool changes = (flags & mode_rec::process) && (flags & (mode_rec::correct | mode_rec::remove));
-        return object && (changes || (flags & mode_rec::lock));
-    }
+    bool takes_record() const { return object && ::takes_record(flags); }
 };
 
 }  // namespace
@@ -99,8 +96,7 @@ static bool is_record_out_of_sight(op_link routine) {
 
 static bool prepare(mode_step& step) {
     scr->flags &= ~frame_stored;
-    const bool needs_record = (step.flags & (mode_rec::current | mode_rec::lock)) || step.takes_record();
-    if (needs_record && !has_current_row(step.routine)) {
+    if (needs_record(step.flags) && !has_current_row(step.routine)) {
         message_str(text_of(runtime_text::no_current_record));
         return false;
     }

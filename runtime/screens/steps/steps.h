@@ -18,6 +18,15 @@ inline bool only_enters(int mode_flags) {
     return (mode_flags & input_modes) == mode_rec::entry;
 }
 
+// A mode that reads its record again, to change, remove or lock it.
+inline bool takes_record(int mode_flags) {
+    return (mode_flags & mode_rec::lock) ||
+           ((mode_flags & mode_rec::process) && (mode_flags & (mode_rec::correct | mode_rec::remove)));
+}
+inline bool needs_record(int mode_flags) {
+    return (mode_flags & mode_rec::current) || takes_record(mode_flags);
+}
+
 // One step of a screen. A correction starts at `start_field` (the key of an input) when that isn't 0. A page
 // to which the user comes back goes on from `before`, and leaves there how far it has come.
 // Whatever it locks of the screen's object is released when it returns.
