@@ -1284,7 +1284,7 @@ TEST(modes, a_second_page_that_reads_the_record_again_is_cancelled_alone_and_kee
     EXPECT_EQ(shop.stored(), " 10 u10       7\n 25 u25       8\n 35 u30       5\n");
 }
 
-TEST(modes, perform_their_routine_once_for_a_record_of_two_pages_when_that_is_confirmed) {
+TEST(modes, perform_their_routine_once_for_a_record_of_several_pages_when_that_is_confirmed) {
     const customers shop(1, R"(
         MODE book PROMPT "Book" CORRECT CURRENT LOCK PERFORM booking
         SCREEN main PRIMARY cust ALLOW search book DETAIL
@@ -1293,7 +1293,8 @@ TEST(modes, perform_their_routine_once_for_a_record_of_two_pages_when_that_is_co
             IF town = "stop" BREAK END-IF
             CONFIRM CONFIRMED DO third SAME END-CONFIRM
         END-SCREEN
-        SCREEN more DETAIL ACCEPT town @ 3,10 END-SCREEN
+        SCREEN more DETAIL ACCEPT town @ 3,10 DO marks SAME ONCE BREAK END-SCREEN
+        SCREEN marks DETAIL ACCEPT credit @ 5,10 READ-ONLY END-SCREEN
         SCREEN third DETAIL ACCEPT town @ 3,10 HELP "Town?" CONFIRM PROMPT "Page 3?" END-CONFIRM END-SCREEN
         PROCEDURE booking SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE)");
     terminal user = shop.start();

@@ -158,8 +158,7 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
 
 // The routine works on the screen's record, whatever the DETAIL has read to show it. Other files that the
 // routine reads may have a field of that record, too.
-void perform_mode() {
-    if (!scr->mode) return;
+static void run_performed() {
     step_record* const step = running_step && running_step->frame == scr ? running_step : nullptr;
     if (step) {
         if (!is_led_away(*step)) return_to_own_record(*step, true);
@@ -171,6 +170,14 @@ void perform_mode() {
     if (step) give_back_reads(*step);
 }
 
+void perform_mode() {
+    step_record* const first_page = running_step ? running_step->outer : nullptr;
+    if (is_page_of(first_page) && !(scr->caller->flags & frame_stored))
+        first_page->owes_mode = true;
+    else if (scr->mode)
+        run_performed();
+}
+
 bool proc_file(op_link routine, int mode_flags) {
     const op_link object = table_get(routine, screen_rec::s_primary);
     if (object != 0 && (mode_flags & mode_rec::process)) {
@@ -179,13 +186,7 @@ bool proc_file(op_link routine, int mode_flags) {
     }
     scr->flags |= frame_stored;
     if (fields_found.frame == scr) fields_found = {};
-    // What the mode performs comes once for a record of several pages, when the first one is confirmed or
-    // left. A page that is called behind that has its own turn.
-    step_record* const first_page = running_step ? running_step->outer : nullptr;
-    if (is_page_of(first_page) && !(scr->caller->flags & frame_stored))
-        first_page->owes_mode = true;
-    else
-        perform_mode();
+    perform_mode();
     return true;
 }
 

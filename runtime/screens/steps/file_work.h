@@ -18,7 +18,9 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay);
 
 // Inserts, updates or deletes as the mode says, then runs its PERFORM. False with `iserrno` after a message.
 bool proc_file(op_link routine, int mode_flags);
-void perform_mode();  // only that
+// Only that, once for a record of several pages: when the first one is confirmed or left. A page that is
+// called behind its confirmation has its own turn.
+void perform_mode();
 
 // Empties the screen's record, except for the fields of the key that orders the screen.
 void init_ob_rec(op_link routine, object_info& object);
