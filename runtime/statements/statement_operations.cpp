@@ -244,8 +244,8 @@ static step_record* step_with_page(op_link routine) {
     return object ? step_about(*object) : nullptr;
 }
 
-static void run_page(op_link routine, const call_settings& how) {
-    const scoped_value page(running_step->calls_page, true);
+static void run_page(const std::uint8_t* op, op_link routine, const call_settings& how) {
+    const scoped_value page(running_step->page_call, op);
     if (step_record* const step = step_with_page(routine))
         run_second_page(*step, [&] { do_procedure(routine, how); });
     else
@@ -265,7 +265,7 @@ bool call_routine(const std::uint8_t* op, bool with_parameters) {
     if (flags & do_flags::sub_screen) escape = 0;
     const op_link routine = get(op, op_do_operands::routine);
     if ((flags & do_flags::same) && running_step)
-        run_page(routine, how);
+        run_page(op, routine, how);
     else
         do_procedure(routine, how);
     sub_screen = escape != 0 && (flags & do_flags::sub_screen) != 0;

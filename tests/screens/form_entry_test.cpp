@@ -194,6 +194,26 @@ TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_
     EXPECT_EQ(shop.stored(), "  7 Bonn     14\n");
 }
 
+TEST(form_entry, keeps_what_was_typed_on_a_page_for_each_part_that_it_was_called_for) {
+    const customers shop(0, R"(
+        FIELD a PIC 9 OCCURS 3  i PIC 9
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            FOR i = 1 TO 2 DO more SAME ONCE END-FOR
+            SET i = 3 DO more SAME ONCE
+            CONFIRM BEFORE SET credit = a[1] * 100 + a[2] * 10 + a[3] END-CONFIRM
+        END-SCREEN
+        SCREEN more FORM-ENTRY DETAIL ACCEPT a[i] @ 3,i * 5 DEFAULT 9 END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e5\r1\r2\r3\r", "Confirm (Y/N)?");
+    press(user, up, "Code?");
+    press(user, "7\r\r\r\r", "Confirm (Y/N)?");
+    user.type(yes + cancel + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), "  7         123\n");
+}
+
 TEST(form_entry, begins_a_page_anew_that_a_loop_calls) {
     const customers shop(0, R"(
         FIELD i PIC 9  part PIC 99

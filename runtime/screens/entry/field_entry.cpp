@@ -396,9 +396,8 @@ walk_stop entry_walk::turn(op_link operation) {
     input.offered = std::exchange(offered, {});
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
-    if (running_step && running_step->frame == scr)
-        for (auto& [routine_of_page, page] : running_step->pages) page.was_called = false;
     if (!progress) return enter_field();
+    note_first_page();
     progress->begin_turn(input);
     const walk_stop stop = enter_field();
     progress->end_turn(input);

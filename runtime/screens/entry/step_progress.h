@@ -39,8 +39,6 @@ struct step_progress {
     std::map<const std::uint8_t*, field_values> fields = {};  // by their storage
     std::map<op_link, given_value> aside = {};                // by the inputs that have given them
     std::map<op_link, walk_stop> went_on = {};  // of a form: from a field, and from the statements behind it
-    // Of a second page: since the user was in a field of the first one, and more than once since then.
-    bool was_called = false, is_repeated = false;
 
     field_values& values_of(const accept_desc& input);  // noted when they aren't known yet
     void forget_changed();                              // what the program has changed since begins anew

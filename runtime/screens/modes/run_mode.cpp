@@ -16,13 +16,11 @@ static step_end only_if_it_ends_screen(step_end result) {
 }
 
 // On a form the user finds again what he has typed, also when it stands on a second page. One with a file has
-// stored that, and begins another record, as one does that a loop calls.
+// stored that, and begins with an empty record.
 static step_progress* progress_of_page(op_link routine) {
     if (!is_form(routine) || primary_object(routine) || !is_page_of(running_step)) return nullptr;
-    step_progress& page = running_step->pages[routine];
-    page.is_repeated |= std::exchange(page.was_called, true);
-    if (page.is_repeated) page.fields.clear();
-    return &page;
+    const std::uint8_t* const call = running_step->page_call;
+    return &running_step->pages.typed[{call, running_step->pages.calls[call]++}];
 }
 
 static step_end enter_records(op_link routine, int flags, mode_run how) {

@@ -34,6 +34,11 @@ void note_left_fields() {
     std::copy_n(fields, step->left.size(), step->left.begin());
 }
 
+void note_first_page() {
+    if (!running_step || running_step->frame != scr) return;
+    running_step->pages.calls.clear();
+}
+
 void note_shown_record(object_info& object) {
     if (step_record* const step = step_about(object)) step->own = seen_now(object);
 }

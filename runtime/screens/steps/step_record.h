@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <map>
+#include <utility>
 
 #include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/lists/screen_rows.h"
@@ -19,29 +20,38 @@ struct seen_record {
     std::vector<std::uint8_t> values{};  // as the program has last seen it; empty when there is none
 };
 
+// The further pages of a new record, to which the user can come back.
+struct further_pages {
+    // Since he was in a field of the first page, a statement may have called one for several parts.
+    std::map<const std::uint8_t*, int> calls{};
+    std::map<std::pair<const std::uint8_t*, int>, step_progress> typed{};  // by the statement and its call
+};
+
 struct step_record {
     step_record* outer = nullptr;  // of the screen that has called this one
     const scr_frame* frame = nullptr;
-    seen_record begun{};                       // where the step has begun
-    seen_record own{};                         // the same, or what it has stored or shown since
-    std::vector<std::uint8_t> left{};          // what the fields held when the user left them last
-    bool is_undone = false;                    // the step, by a roll-back
-    bool owes_mode = false;                    // a page has left it what the mode performs
-    bool calls_page = false;                   // of its record, with SAME
-    std::map<op_link, step_progress> pages{};  // a new record's further ones
-    row_fields row{};                          // the fields that it is to keep, once that is so
+    seen_record begun{};                      // where the step has begun
+    seen_record own{};                        // the same, or what it has stored or shown since
+    std::vector<std::uint8_t> left{};         // what the fields held when the user left them last
+    bool is_undone = false;                   // the step, by a roll-back
+    bool owes_mode = false;                   // a page has left it what the mode performs
+    const std::uint8_t* page_call = nullptr;  // the DO with SAME that runs a further page of its record
+    further_pages pages{};
+    row_fields row{};  // the fields that it is to keep, once that is so
     row_keeper keeper{};
 };
 inline step_record* running_step = nullptr;
 // Whether the current screen is one more page of that step's record.
 inline bool is_page_of(const step_record* step) {
-    return step && step->calls_page && step->frame == scr->caller;
+    return step && step->page_call && step->frame == scr->caller;
 }
 // The running step, if it is the current screen's and about this object; else null.
 step_record* step_about(const object_info& object);
 
 void note_start_of_step(step_record& step, object_info& object);
 void note_left_fields();
+// That the user is in a field of a new record's first page.
+void note_first_page();
 void note_stored_record(object_info& object, int mode_flags);
 void note_shown_record(object_info& object);  // that the program itself shows the current one
 // That the record belongs elsewhere in the list now, whatever the program reads beside it.
