@@ -1180,6 +1180,25 @@ TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town20    5\n");
 }
 
+TEST(modes, store_a_second_page_with_a_file_of_its_own_again_when_the_user_comes_back_to_it) {
+    const customers shop(0, R"(FIELD note PIC X(8)
+        OBJECT notes TYPE INDEXED FILE "notes" RECORD code note END-RECORD KEY code UNIQUE
+        SCREEN main PRIMARY cust ALLOW search entry BEFORE OPEN notes CREATE DETAIL
+            ACCEPT code @ 2,10
+            ACCEPT town @ 3,10 HELP "Town?"
+            DO more SAME ONCE
+            CONFIRM CONFIRMED EXTRACT notes MESSAGE "<" code note ">" END-EXTRACT END-CONFIRM
+        END-SCREEN
+        SCREEN more PRIMARY notes DETAIL ACCEPT note @ 4,10 END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e15\rBonn\rred\r", question);
+    press(user, up, "Town?");
+    press(user, "\rblue\r", question);
+    expect_message(user, "y\r", "< 15blue    >");
+    expect_message(user, "15\rBonn\rnew\r", "Can't insert");  // not what another entry has stored
+}
+
 TEST(modes, correct_the_record_that_the_program_names_for_a_second_page) {
     const customers shop(3, R"(
         SCREEN main PRIMARY cust ALLOW search correct DETAIL

@@ -397,7 +397,7 @@ walk_stop entry_walk::turn(op_link operation) {
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
     if (!progress) return enter_field();
-    note_first_page();
+    note_first_page(going_back);
     progress->begin_turn(input);
     const walk_stop stop = enter_field();
     progress->end_turn(input);

@@ -143,12 +143,32 @@ static bool remove_record(op_link routine, op_link object) {
     return removed;
 }
 
+// What the user has gone back to is stored again where it stands, though he enters it as a new record.
+static int store_again(op_link link) {
+    const int error = iserrno;
+    object_info& object = object_at(link);
+    std::vector<seen_record>& before = running_step->outer->pages.to_come_again;
+    const auto same = std::ranges::find_if(before, [&](const seen_record& stored) {
+        return stored.place.object == &object && !stored.values.empty() &&
+               is_same_record(object, stored.values.data(), object.record());
+    });
+    if (same == before.end()) return io_fail(error);
+    const seen_record stored = *same;
+    before.erase(same);
+    return return_to(stored.place, stored.values, false) ? sel_update(link, 0, 0) : io_fail(error);
+}
+
+static int insert_record(op_link link) {
+    if (sel_insert(link) == 0) return 0;
+    return iserrno == ISERR_DUPLICATE && is_page_of(running_step->outer) ? store_again(link) : -1;
+}
+
 static bool change_record(op_link routine, op_link object, int mode_flags) {
     const scoped_value by_the_screen(io_internal, 1);
     switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
         case mode_rec::entry:
         case mode_rec::duplicate | mode_rec::correct:
-            return succeeded(sel_insert(object), object, runtime_text::cant_insert);
+            return succeeded(insert_record(object), object, runtime_text::cant_insert);
         case mode_rec::correct:
         case mode_rec::correct | mode_rec::entry: return correct_record(routine, object);
         case mode_rec::remove: return remove_record(routine, object);
@@ -183,6 +203,8 @@ bool proc_file(op_link routine, int mode_flags) {
     if (object != 0 && (mode_flags & mode_rec::process)) {
         if (!change_record(routine, object, mode_flags)) return false;
         note_stored_record(object_at(object), mode_flags);
+        if (only_enters(mode_flags) && is_page_of(running_step->outer))
+            running_step->outer->pages.stored.push_back(running_step->own);
     }
     scr->flags |= frame_stored;
     if (fields_found.frame == scr) fields_found = {};

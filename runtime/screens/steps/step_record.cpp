@@ -1,6 +1,7 @@
 #include "runtime/screens/steps/step_record.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "dbaccess/record_layer.h"
@@ -34,9 +35,13 @@ void note_left_fields() {
     std::copy_n(fields, step->left.size(), step->left.begin());
 }
 
-void note_first_page() {
+void note_first_page(bool has_gone_back) {
     if (!running_step || running_step->frame != scr) return;
-    running_step->pages.calls.clear();
+    further_pages& pages = running_step->pages;
+    pages.calls.clear();
+    if (!has_gone_back) return;
+    std::ranges::move(pages.stored, std::back_inserter(pages.to_come_again));
+    pages.stored.clear();
 }
 
 void note_shown_record(object_info& object) {

@@ -25,6 +25,7 @@ struct further_pages {
     // Since he was in a field of the first page, a statement may have called one for several parts.
     std::map<const std::uint8_t*, int> calls{};
     std::map<std::pair<const std::uint8_t*, int>, step_progress> typed{};  // by the statement and its call
+    std::vector<seen_record> stored{}, to_come_again{};  // by pages with a file of their own
 };
 
 struct step_record {
@@ -51,7 +52,7 @@ step_record* step_about(const object_info& object);
 void note_start_of_step(step_record& step, object_info& object);
 void note_left_fields();
 // That the user is in a field of a new record's first page.
-void note_first_page();
+void note_first_page(bool has_gone_back);
 void note_stored_record(object_info& object, int mode_flags);
 void note_shown_record(object_info& object);  // that the program itself shows the current one
 // That the record belongs elsewhere in the list now, whatever the program reads beside it.
