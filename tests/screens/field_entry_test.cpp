@@ -199,6 +199,19 @@ TEST(field_entry, takes_what_its_own_help_has_given_by_every_key_that_leaves_it)
     }
 }
 
+TEST(field_entry, shows_a_refused_text_without_the_rest_of_the_old_value) {
+    const customers shop(1, R"(SCREEN main PRIMARY cust DETAIL
+        ACCEPT code @ 2,10 HELP "Code?" DISALLOW 13  ACCEPT town @ 3,10 HELP "Town?" DISALLOW "new"
+    END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "c", "Code?");
+    expect_message(user, "13\r", "Disallowed: 13");
+    user.wait_until([&] { return user.text(1, 9, 8) == "13      "; }, "the refused number");
+    press(user, enter, "Town?");
+    expect_message(user, "new\r", "Disallowed: 'new'");
+    user.wait_until([&] { return user.text(2, 9, 8) == "new     "; }, "the refused text");
+}
+
 TEST(field_entry, asks_for_a_value_that_fails_when_it_is_checked_again_unasked) {
     screen_program program(R"(
         FIELD rate PIC 99.999  turns PIC 9

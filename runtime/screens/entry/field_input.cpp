@@ -198,6 +198,12 @@ struct field_step {
         return is_default ? valid_default(input, text, store_anyway) : valid(input, text, store_anyway);
     }
 
+    check_result check_typed(const std::string& text) const {
+        // A terminal has left the rest of the old value behind it, which has no part in it.
+        if (!zorclient_mode && !input.has(rec::blank)) show_typed(input, text);
+        return check(text);
+    }
+
     check_result check_empty_input() const {
         if (re_enter == re_enter_optional) return valid_as_stored(input, store_anyway);
         if (input.has(rec::optional) || input.custom->default_text) return check(put_default(input), true);
@@ -232,7 +238,7 @@ struct field_step {
         }
         if (text.empty() && !input.offered.empty())
             return after_check(check(std::exchange(input.offered, {}), true));
-        if (!text.empty()) return after_check(check(text));
+        if (!text.empty()) return after_check(check_typed(text));
         if (value_taken && mode == free_movement && re_enter == re_enter_mandatory)
             return after_check(valid_as_stored(input, store_anyway));
         if (mode == free_movement) return accept_unchanged;

@@ -171,6 +171,11 @@ static void keep_drawn(const accept_desc& input) {
     if (field && di_drawing_for != 0) field->drawn_for = di_drawing_for;
 }
 
+void show_typed(const accept_desc& input, const std::string& text) {
+    di_field* const field = existing_field(input, in_window(input.row, input.column));
+    if (field) activate_field(field, text);
+}
+
 double width_in_window(const accept_desc& input) {
     const double width = std::min<int>(input.width, longest_input);
     const double space = scr->window->width - in_window(input.row, input.column).column;

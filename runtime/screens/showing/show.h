@@ -34,6 +34,8 @@ inline void show_field(const accept_desc& field, bool refresh, int attributes = 
 inline void show_default(const accept_desc& field) {
     show_field_ex(field, true, 0, value_default, true);
 }
+// In place of what the field shows, at the next refresh.
+void show_typed(const accept_desc& field, const std::string& text);
 void clear_input(op_link operation, bool only_marks);  // whatever stands in its place
 double width_in_window(const accept_desc& field);      // cut at the right edge
 // The stored value as the field shows it, at most `limit` characters of a text. A date becomes `def_date`.
