@@ -75,6 +75,25 @@ TEST(customised_entry, triggers_give_values_and_refuse_them) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n");
 }
 
+TEST(customised_entry, the_finish_key_takes_what_a_help_trigger_has_given) {
+    customers shop(2, form);
+    shop.compile("pick", "PROCEDURE main RETURNING picked PIC 99 SET picked = 20 END-PROCEDURE");
+    terminal user = start_with(
+        shop, {{"trigger", "name = code", "trigger_point = on_help", "type = talven", "run = pick"},
+               {"trigger", "name = credit", "trigger_point = on_help", "type = talven", "run = pick"}});
+    user.wait_for("town10");
+    press(user, "f" + help, " 20");
+    press(user, finish, "town20");
+    press(user, "c", "Code?");
+    press(user, "\r\r" + help, "          20");
+    press(user, finish, "Correct values");
+    press(user, "e30\rulm\r" + help, "          20");
+    press(user, finish, "Code?");
+    press(user, cancel, "Enter values");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20   20\n 30 ULM      20\n");
+}
+
 // "mar" is November there, and the fields show two digits of the year.
 TEST(customised_entry, dates_reach_triggers_and_come_back_whatever_the_months_are_called) {
     customers shop(0, R"(

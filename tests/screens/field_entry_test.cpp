@@ -199,6 +199,27 @@ TEST(field_entry, takes_what_its_own_help_has_given_by_every_key_that_leaves_it)
     }
 }
 
+TEST(field_entry, keeps_what_its_own_help_has_given_in_an_entry_until_the_user_goes_on) {
+    const customers shop(0, R"(SCREEN main PRIMARY cust DETAIL
+        ACCEPT code @ 2,10 HELP "Code?"
+        ACCEPT town @ 3,10 HELP "Town?" DEFAULT "Bonn" DISALLOW "shut" ON HELP-KEY
+            SET town = "Ulm" IF code = 7 SET town = "shut" END-IF  RE-ENTER OPTIONAL
+        END-ON
+        ACCEPT credit @ 3,30 HELP "Credit?"
+        CONFIRM END-CONFIRM
+    END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "e7\r", "Town?");
+    press(user, help, "shut");
+    press(user, up, "Code?");  // he enters it anew
+    press(user, "5\r" + help + down, "Credit?");
+    press(user, up, "Town?");
+    press(user, help + finish, "Credit?");  // the value that it has had
+    press(user, "7\r", "Confirm (Y/N)?");
+    press(user, "y\r" + cancel, "Entry");
+    EXPECT_EQ(shop.stored(), "  5 Ulm       7\n");
+}
+
 TEST(field_entry, shows_a_refused_text_without_the_rest_of_the_old_value) {
     const customers shop(1, R"(SCREEN main PRIMARY cust DETAIL
         ACCEPT code @ 2,10 HELP "Code?" DISALLOW 13  ACCEPT town @ 3,10 HELP "Town?" DISALLOW "new"

@@ -77,7 +77,7 @@ struct cust_entry {
     std::string filter;
     std::string run;  // a trigger's command line, or the values that a field allows or refuses
 
-    std::optional<std::string> returned_text;  // by the field's last trigger, until it has been shown
+    std::optional<std::string> returned_text;  // by the field's help trigger, until it is stored
 };
 
 // The entries of one screen, menu or procedure.

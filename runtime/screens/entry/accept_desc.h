@@ -27,7 +27,6 @@ struct accept_desc {
     // The accept_rec at its full length; check boxes and radio buttons have their items in the same places.
     std::array<std::uint8_t, accept_rec::size> image{};
     cust_entry* custom = nullptr;  // never null after get_acc: fields without one share an empty entry
-    std::string offered;           // by a help trigger: what an empty input stands for
     op_link check_box = 0;         // check_box_rec
     op_link radio_group = 0, radio_button = 0;
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "curses/curses.h"
+#include "lib/values/value_stack.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/runtime_texts.h"
@@ -38,8 +39,7 @@ struct entry_walk {
     step_progress* const progress;
     bool by_mouse = false;
     bool whens_stale = true;
-    std::string offered = {};  // by the help trigger, for the next input
-    op_link chosen_for = 0;    // the input whose own help has given it another value
+    op_link chosen_for = 0;  // the input whose own help has given it a value
 
     // Of this turn
     accept_desc input = {};
@@ -88,6 +88,14 @@ struct entry_walk {
 };
 
 }  // namespace
+
+static bool goes_back(int key) {
+    return key == di_key_up || key == di_key_left || key == di_key_back_tab;
+}
+
+static bool is_empty(const checked_value& value) {
+    return value.compares(cmp_equal, {.numeric = value.numeric});
+}
 
 static walk_stop cancelled() {
     escape = 1;
@@ -182,16 +190,20 @@ void entry_walk::show_for_input() {
     if (mode != free_movement && re_enter >= 0)
         show_field_ex(input, false, 0, value_triggered_default, true);
     else if (!input.has(rec::blank))
-        show_field_ex(input, false, look::underline | (input.attributes & look::dim), value_returned, false);
+        show_field_ex(input, false, look::underline | (input.attributes & look::dim), value_stored, false);
 }
 
-// A value from the field's own help is taken by every key that leaves the field, as a typed one is. None when
-// it is refused.
+// A value from the field's own help is taken by every key that leaves the field forwards, as by Enter, and on
+// a form by all. None when it is refused.
 std::optional<input_end> entry_walk::take_chosen(input_end end) const {
+    const int key = end.key;
     const bool is_chosen = chosen_for == input.operation && re_enter == re_enter_optional;
     if (!is_chosen || (end.how != accept_by_key && end.how != accept_unchanged)) return end;
-    if (end.how == accept_by_key) end = exit_key_pending(end.key);
+    if (mode != free_movement && goes_back(key)) return end;
+    if (end.how == accept_by_key) end = exit_key_pending(key);
     if (end.how == accept_by_key) return end;
+    if (!moves_by_place() && (key == di_key_down || key == di_key_right) && !on_key_listed(input, key))
+        have_pending_key = 0;
     const check_result checked = valid_as_stored(input, error_block_end(input.operation) != 0);
     if (checked != check_refused) return checked == check_passed ? accept_stored : accept_failed;
     have_pending_key = 0;
@@ -231,10 +243,7 @@ bool entry_walk::may_leave(input_end end) const {
         case di_key_cancel:
         case di_key_previous: return true;
         case di_key_field_clicked: return x_field_id == di_cancel_button_key;
-        case di_key_up:
-        case di_key_left:
-        case di_key_back_tab: return mode != free_movement;
-        default: return false;
+        default: return mode != free_movement && goes_back(end.key);
     }
 }
 
@@ -248,9 +257,8 @@ void entry_walk::leave_field(bool with_value) {
 }
 
 bool entry_walk::give_own_help() {
-    if (const auto answer = help_by_trigger(input)) {
-        offered = *answer;
-        if (!offered.empty()) re_enter = re_enter_optional;
+    if (const std::optional<bool> answered = help_by_trigger(input)) {
+        if (*answered) re_enter = re_enter_optional;
     } else if (const op_link screen = input.get(rec::help_screen)) {
         do_procedure(screen);
         if (exit_status != 0) re_enter = re_enter_optional;  // a value was chosen: Enter keeps it
@@ -339,9 +347,11 @@ walk_stop entry_walk::after_button(int hot_key, int pending_kind) const {
 walk_stop entry_walk::act_on_key(int key) {
     if (key == di_key_lookup && is_pointed_at(input)) key = di_key_help;
     const checked_value before = stored_value(input);
+    // In an entry F4 would replace what the field shows by its default.
     const auto note_choice = [&] {
-        if (key == di_key_help && re_enter == re_enter_optional && stored_value(input) != before)
-            chosen_for = input.operation;
+        const checked_value now = stored_value(input);
+        const bool is_given = now != before || (mode != free_movement && !is_empty(now));
+        if (key == di_key_help && re_enter == re_enter_optional && is_given) chosen_for = input.operation;
     };
     if (key == di_key_help && give_own_help()) {
         note_choice();
@@ -393,7 +403,6 @@ walk_stop entry_walk::act_on(input_end end) {
 walk_stop entry_walk::turn(op_link operation) {
     reset_cbuf();
     input = get_acc(operation, true);
-    input.offered = std::exchange(offered, {});
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
     if (!progress) return enter_field();
@@ -414,7 +423,6 @@ walk_stop entry_walk::enter_field() {
     show_for_input();
     const input_end end = read_key();
     redisplay = by_mouse = false;
-    input.custom->returned_text.reset();
     if (!may_leave(end)) {
         message_str(text_of(runtime_text::re_entry_mandatory));
         return again();

@@ -39,12 +39,14 @@ bool has_own_help(const accept_desc& input) {
            find_accept_trigger(scr->customisation, input, trigger_on_help);
 }
 
-std::optional<std::string> help_by_trigger(const accept_desc& input) {
+std::optional<bool> help_by_trigger(const accept_desc& input) {
     if (!find_accept_trigger(scr->customisation, input, trigger_on_help)) return std::nullopt;
     std::string value = put_field(input);
     call_accept_trigger(scr->customisation, input, trigger_on_help, &value);
-    std::string answer = input.custom->returned_text.value_or("");
-    return strip_trail(answer);
+    std::string answer = std::exchange(input.custom->returned_text, std::nullopt).value_or("");
+    if (strip_trail(answer).empty()) return false;
+    put_fill(input, answer);
+    return valid_default(input, answer, true) != check_refused;
 }
 
 static std::string format_help(const accept_desc& input) {
@@ -188,7 +190,7 @@ struct field_step {
         value_taken = di_entered.unchanged;
         if (value_taken)
             text.clear();
-        else if ((mode == free_movement || re_enter < 0) && input.offered.empty())
+        else if (mode == free_movement || re_enter < 0)
             text = with_hidden_parts(input, text, di_entered.taken);
     }
 
@@ -236,8 +238,6 @@ struct field_step {
             if (key < 0) return input_end(key);
             replace_taken_parts(text);
         }
-        if (text.empty() && !input.offered.empty())
-            return after_check(check(std::exchange(input.offered, {}), true));
         if (!text.empty()) return after_check(check_typed(text));
         if (value_taken && mode == free_movement && re_enter == re_enter_mandatory)
             return after_check(valid_as_stored(input, store_anyway));

@@ -23,8 +23,9 @@ input_end accept_field(accept_desc& input, int mode, bool has_error_block, bool 
 
 // Whether the program or a customisation answers the help key in this field.
 bool has_own_help(const accept_desc& input);
-// Runs the customisation's help trigger. Gives its answer, which may be empty; none when there is no trigger.
-std::optional<std::string> help_by_trigger(const accept_desc& input);
+// Runs the customisation's help trigger, and puts its answer into the field whatever the edit checks say.
+// False without a good answer, none when there is no trigger.
+std::optional<bool> help_by_trigger(const accept_desc& input);
 std::uint32_t accept_attr(const accept_desc& input);  // the flags of its display field
 
 inline constexpr std::size_t longest_input = 1024;

@@ -101,10 +101,11 @@ static void store_default_part(const accept_desc& input) {
 static bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes) {
     const scoped_value list(scr->modes, modes);
     re_enter = 0;
-    if (const auto answer = help_by_trigger(input)) {
-        input.offered = *answer;
-        re_enter = re_enter_optional;
-    } else if (const op_link screen = input.get(accept_rec::help_screen)) {
+    if (const std::optional<bool> answered = help_by_trigger(input)) {
+        if (*answered) re_enter = re_enter_optional;
+        return true;
+    }
+    if (const op_link screen = input.get(accept_rec::help_screen)) {
         do_procedure(screen);
     } else if (const auto statements = on_key_statements(input, di_key_help)) {
         proc_group(routine, *statements, mode_rec::entry);
@@ -116,16 +117,15 @@ static bool find_help(op_link routine, accept_desc& input, std::span<mode_entry>
 
 static input_end read_key_field(accept_desc& input) {
     input.flags &= ~accept_rec::read_only;
-    const bool with_default = offers_default(input) && !input.custom->returned_text;
+    const bool with_default = offers_default(input) && re_enter != re_enter_optional;
     if (with_default)
         show_default(input);
     else
-        show_field_ex(input, true, display_item_rec::underline, value_returned, true);
+        show_field_ex(input, true, display_item_rec::underline, value_stored, true);
     const scoped_value own_help(dont_help, has_own_help(input));
     const scoped_value mouse(x_mouse_allowed, 1);
     const input_end end = accept_field(input, with_default ? new_entry : free_movement, false, false, false);
     re_enter = 0;
-    input.custom->returned_text.reset();
     return end.key == di_key_lookup && is_pointed_at(input) ? input_end(di_key_help) : end;
 }
 
@@ -202,7 +202,8 @@ static find_outcome ask_for_key(op_link routine, given_parts& given) {
         const checked_value before = stored_value(input);
         const input_end end = enter_key_field(routine, input, modes.before);
         const bool has_value = end.how != accept_by_key;
-        const bool chosen_in_help = has_value && !stored_value(input).compares(cmp_equal, before);
+        const bool chosen_in_help =
+            (has_value || end.key == di_key_finish) && !stored_value(input).compares(cmp_equal, before);
         if (end.how == accept_stored || chosen_in_help) given.typed.push_back(input.field());
         if (end.key == di_key_finish && !given.typed.empty()) {
             have_pending_key = di_pending_close;

@@ -40,8 +40,6 @@ static checked_value default_of_box(const accept_desc& input, bool with_trigger)
 }
 
 static checked_value value_of_box(const accept_desc& input, field_value value) {
-    if (value >= value_triggered_default && input.custom->returned_text)
-        return {.text = *std::exchange(input.custom->returned_text, std::nullopt)};
     if (value == value_default || value == value_triggered_default)
         return default_of_box(input, value == value_triggered_default);
     return stored_value(input);

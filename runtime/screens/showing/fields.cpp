@@ -79,8 +79,6 @@ static std::optional<std::string> default_text(const accept_desc& input, int wid
 }
 
 static std::optional<std::string> text_to_show(const accept_desc& input, field_value value, int width) {
-    if (value >= value_triggered_default && input.custom->returned_text)
-        return std::exchange(input.custom->returned_text, std::nullopt);
     switch (value) {
         case value_blank: return std::nullopt;
         case value_default:

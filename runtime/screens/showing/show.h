@@ -23,7 +23,6 @@ enum field_value {
     value_stored = 0,
     value_default = 1,
     value_triggered_default = 2,  // after the before_accept trigger has had its say
-    value_returned = 3,           // by a trigger, else the stored one
 };
 
 // `attributes` other than 0 stand in for the field's own. `resend` draws an unchanged text, too.
