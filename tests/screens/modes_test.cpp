@@ -1103,6 +1103,8 @@ INSTANTIATE_TEST_SUITE_P(
         {"GET cust KEY IS 20 DO s amend", "", "\rb\r\ry\r", " 10 town10    5\n 20 b         5\n"},
         {"SET code = 20 DO s amend", "", "\rb\r\ry\r", " 10 town10    5\n 20 b         5\n"},
         {"DO s correct", "STAY-IN-CORRECT", "\ra\r\ry\r\rb\r\ry\r", " 10 a         5\n 20 b         5\n"},
+        {"DO s duplicate", "STAY-IN-CORRECT", "15\r\r\ry\r",
+         " 10 town10    5\n 15 town10    5\n 20 town20    5\n"},
         {"DO s remove", "FIND-FOR-CURRENCY", "20\ry\r" + cancel, " 10 town10    5\n"},
     }));
 

@@ -49,7 +49,8 @@ static step_end enter_records(op_link routine, int flags, mode_run how) {
 // STAY-IN-CORRECT
 static bool corrects_every_row(op_link routine, int flags) {
     return (table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct) &&
-           primary_object(routine) && has_all(flags, mode_rec::correct | mode_rec::current);
+           primary_object(routine) && has_all(flags, mode_rec::correct | mode_rec::current) &&
+           !(flags & mode_rec::duplicate);
 }
 
 static step_end run_on_following_rows(op_link routine, int flags) {
