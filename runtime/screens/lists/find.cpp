@@ -207,7 +207,8 @@ static find_outcome ask_for_key(op_link routine, given_parts& given) {
         if (end.how == accept_stored || chosen_in_help) given.typed.push_back(input.field());
         if (end.key == di_key_finish && !given.typed.empty()) {
             have_pending_key = di_pending_close;
-            if (offers_default(input) && !given.leave_open(input.field())) store_default_part(input);
+            if (!chosen_in_help && offers_default(input) && !given.leave_open(input.field()))
+                store_default_part(input);
         }
         finished = (has_value || end.key == di_key_finish) && (have_pending_key & ends_the_key);
         if (has_value || finished) continue;
