@@ -5,12 +5,12 @@
 #include <cmath>
 #include <utility>
 
-#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/table/table_view.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/number_parts.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
@@ -19,37 +19,6 @@ line_fit last_line;
 // The first value that makes the line no record counts, else the first that was cut.
 static void note_misfit(decltype(line_fit::state) state, std::string_view field, std::string_view value) {
     if (last_line.state < state) last_line = {state, field, std::string(trimmed(value))};
-}
-
-// "12,50" is not 1250: a comma that parts no thousands was the decimal point where the line comes from. Some
-// countries part the digits before these by twos. With a comma for the point, `get_num` tells them apart.
-static bool has_odd_commas(std::string_view text) {
-    if (dec_point != '.' || text.find(',') == text.npos) return false;
-    const std::size_t point = std::min(text.find('.'), text.size());
-    int digits = 0;
-    bool is_parted = false;
-    for (const char c : text.substr(0, point)) {
-        if (c != ',') {
-            digits += c >= '0' && c <= '9';
-            continue;
-        }
-        if (digits < (is_parted ? 2 : 1) || digits > 3) return true;
-        is_parted = true;
-        digits = 0;
-    }
-    return (is_parted && digits != 3) || text.find(',', point) != text.npos;
-}
-
-// "10 12" is not 1012: a blank that parts no thousands may stand between two numbers, or for the point.
-static bool has_odd_blanks(std::string_view text) {
-    constexpr std::string_view all_digits = "0123456789";
-    for (std::size_t at = 0; (at = text.find(' ', at)) != text.npos; ++at) {
-        if (at == 0 || !is_digit(text[at - 1])) continue;
-        const std::string_view behind = text.substr(at + 1);
-        const std::size_t digits = std::min(behind.find_first_not_of(all_digits), behind.size());
-        if (digits != 3 && behind.find_first_of(all_digits) != behind.npos) return true;
-    }
-    return false;
 }
 
 // A value that is not what its type asks for becomes the empty value. So does the very first moment.
@@ -92,8 +61,7 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     if (is_moment(field.type))
         number = read_moment(text, field.type, is_good);
     else
-        is_good =
-            get_written_num(text, number, written) == 0 && !has_odd_commas(text) && !has_odd_blanks(text);
+        is_good = get_written_num(text, number, written) == 0 && !has_odd_parts(text);
     store_val(number, field.desc, to);
     if (is_good ? !holds(to, field.desc, number, written) : !trimmed(text).empty())
         note_misfit(line_fit::no_record, field.name, text);

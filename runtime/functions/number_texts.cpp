@@ -6,6 +6,7 @@
 #include "lib/character_columns.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
+#include "lib/values/number_parts.h"
 #include "lib/values/number_tables.h"
 #include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
@@ -109,20 +110,18 @@ static void format_picture(int at, int) {
     give_copy(at, fmt_numed_ex(stack[at].number, picture.form.desc, picture.form.edit_mask, st_type[at]));
 }
 
-static bool read_number(int at, double& value, field_desc& desc) {
-    constexpr std::size_t longest_number = 99;
-    return get_num(text_to_nul(at, longest_number), value, desc) == 0;
-}
+constexpr std::size_t longest_number = 99;
 static void num(int at, int) {
     double value = 0;
     field_desc desc = fd_float;
-    read_number(at, value, desc);
+    get_num(text_to_nul(at, longest_number), value, desc);
     give_number(at, value, desc);
 }
 static void valid_num(int at, int) {
     double value = 0;
     field_desc desc = fd_float;
-    give_number(at, read_number(at, value, desc));
+    const std::string text(text_to_nul(at, longest_number));
+    give_number(at, get_num(text, value, desc) == 0 && !has_odd_parts(text));
 }
 
 constexpr built_in list[] = {

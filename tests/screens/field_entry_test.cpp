@@ -46,6 +46,8 @@ TEST(field_entry, refuses_malformed_values_and_stores_good_ones) {
         {"29/2/2024\r25:00\r", "Time is invalid"},
         {"9:05\r?\r", "Invalid date-time value"},
         {"1/3/2024 1:30\r12x\r", "Value must be numeric"},
+        {"12,50\r", "Value must be numeric"},
+        {"1 2\r", "Value must be numeric"},
         {"1.234\r", "Maximum decimal places is: 2"},
         {"1000\r", "Maximum integer places is: 3"},
         {"-5\r", "Value cannot be negative"},
@@ -61,6 +63,7 @@ TEST(field_entry, refuses_malformed_values_and_stores_good_ones) {
 TEST(field_entry, takes_a_value_that_is_typed_longer_than_its_field_whole_or_not_at_all) {
     screen_program program(R"(
         FIELD pieces PIC 9(6)  price PIC s9(5).99  due TYPE DATE  clock TYPE TIME  few PIC 9(3)  rate PIC 9.9
+              branch PIC 9999
         PROCEDURE main
             ACCEPT pieces @ 2,10
             ACCEPT price @ 3,10
@@ -68,7 +71,8 @@ TEST(field_entry, takes_a_value_that_is_typed_longer_than_its_field_whole_or_not
             ACCEPT clock @ 5,10
             ACCEPT few @ 6,10
             ACCEPT rate @ 7,10
-            MESSAGE str(pieces) " " str(price) " " due " " clock few rate
+            ACCEPT branch @ 8,10 PIC "99 99"
+            MESSAGE str(pieces) " " str(price) " " due " " clock few rate branch
         END-PROCEDURE)");
     terminal user = program.start();
     user.wait_for("pieces - Positive numeric");
@@ -76,8 +80,8 @@ TEST(field_entry, takes_a_value_that_is_typed_longer_than_its_field_whole_or_not
     expect_message(user, "1000\r", "Maximum integer places is: 3");
     user.type("1000\b\r");  // as it is shown after the correction
     expect_message(user, "1.25\r", "Maximum decimal places is: 1");
-    user.type("1.2\r");
-    user.wait_for("123456 -12345.67 15-SEP-2025 23:30:15 101.2");
+    user.type("1.2\r12 34\r");
+    user.wait_for("123456 -12345.67 15-SEP-2025 23:30:15 101.21234");
 }
 
 TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_key) {

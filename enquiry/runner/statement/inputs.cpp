@@ -16,6 +16,7 @@
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/number_parts.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
@@ -140,7 +141,7 @@ static std::optional<input_answer> take_number(const query_input& input, const s
         fault = "Invalid date - format is DD/MM/YY";
     if (input.type == column_type::time && ((value = checktime(text)) < 0 || trimmed(text).empty()))
         fault = "Time is invalid - format is HH:MM:SS";
-    if (input.type == column_type::numeric && get_num(text, value, desc) != 0)
+    if (input.type == column_type::numeric && (get_num(text, value, desc) != 0 || has_odd_parts(text)))
         fault = "Value must be numeric";
     if (fault) {
         message_str(fault);

@@ -8,6 +8,8 @@
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/number_parts.h"
+#include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
@@ -65,12 +67,20 @@ static std::optional<double> typed_date_time(std::string_view text, bool stored_
     return static_cast<std::uint32_t>(seconds);
 }
 
+// Some pictures part the digits in a way of their own.
+static bool is_parted_as_shown(const accept_desc& input, std::string_view text, double value) {
+    return !has_odd_parts(text) ||
+           (!input.edit_mask.empty() &&
+            has_odd_parts(fmt_numed_ex(value, input.desc, input.edit_mask, type_letter(input.field()))));
+}
+
 static std::optional<double> typed_number(const accept_desc& input, std::string_view text) {
     const field_desc own = descriptor(input.field());
     const scoped_value sign(dr_neg, input.has(accept_rec::sign_dr));
     double value;
     field_desc typed;
-    if (get_num(text, value, typed) != 0) return refuse(runtime_text::not_numeric);
+    if (get_num(text, value, typed) != 0 || !is_parted_as_shown(input, text, value))
+        return refuse(runtime_text::not_numeric);
     if (decimals(typed) > decimals(input.desc))
         return refuse(runtime_text::most_decimals, decimals(input.desc));
     if (std::fabs(value) >= power10(integer_digits(own)))

@@ -5,6 +5,7 @@
 
 #include "display/display.h"
 #include "lib/values/dates.h"
+#include "lib/values/number_parts.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
@@ -28,7 +29,9 @@ static std::optional<double> number_for(column_type type, const std::string& tex
             return type == column_type::date_time && value != 0
                        ? static_cast<double>(to_utc(std::int64_t(value)))
                        : value;
-        default: return get_num(text, value, desc) != 0 ? unreadable("NUMERIC", text) : value;
+        default:
+            if (get_num(text, value, desc) != 0 || has_odd_parts(text)) return unreadable("NUMERIC", text);
+            return value;
     }
 }
 
