@@ -140,7 +140,7 @@ TEST(form_entry, checks_the_value_that_enter_alone_takes) {
     const customers shop(0, R"(
         SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
             ACCEPT code @ 2,10 HELP "Code?" DISALLOW 0
-            ACCEPT town @ 3,10
+            ACCEPT town @ 3,10 DISALLOW " " ON ERROR SET town = "none" END-ON
             ACCEPT credit @ 4,10 DEFAULT 7 ALLOW 1 TO 9
             CONFIRM END-CONFIRM
         END-SCREEN)");
@@ -149,7 +149,7 @@ TEST(form_entry, checks_the_value_that_enter_alone_takes) {
     expect_message(user, "e\r", "Disallowed: 0");
     press(user, "5\r\r\r", "Confirm (Y/N)?");
     press(user, yes, "Code?");
-    EXPECT_EQ(shop.stored(), "  5           7\n");
+    EXPECT_EQ(shop.stored(), "  5 none      7\n");
 }
 
 TEST(form_entry, shows_no_value_that_was_taken_back_and_the_one_in_its_place) {

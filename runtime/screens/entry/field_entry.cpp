@@ -73,11 +73,11 @@ struct entry_walk {
     maybe_stop finish_field();
     walk_stop enter_field();
     void show_for_input();
-    std::optional<input_end> take_chosen(input_end end) const;
+    bool takes_new_value(input_end end) const;
+    std::optional<input_end> take_unchanged(input_end end) const;
     input_end read_key();
     bool may_leave(input_end end) const;
     bool give_own_help();
-    bool takes_wrong_value() const;
     walk_stop after_enter(bool stored);
     walk_stop backwards();
     walk_stop after_finish_key();
@@ -193,19 +193,27 @@ void entry_walk::show_for_input() {
         show_field_ex(input, false, look::underline | (input.attributes & look::dim), value_stored, false);
 }
 
+// On a form also Enter alone takes a new record's value, which statements behind the field may count with.
+bool entry_walk::takes_new_value(input_end end) const {
+    return end.how == accept_unchanged && progress && progress->is_new_record && is_form(routine) &&
+           !input.has(closed) && !input.is_control();
+}
+
 // A value from the field's own help is taken by every key that leaves the field forwards, as by Enter, and on
 // a form by all. None when it is refused.
-std::optional<input_end> entry_walk::take_chosen(input_end end) const {
+std::optional<input_end> entry_walk::take_unchanged(input_end end) const {
     const int key = end.key;
     const bool is_chosen = chosen_for == input.operation && re_enter == re_enter_optional;
-    if (!is_chosen || (end.how != accept_by_key && end.how != accept_unchanged)) return end;
+    if (end.how != accept_by_key && end.how != accept_unchanged) return end;
+    if (!is_chosen && !takes_new_value(end)) return end;
     if (mode != free_movement && goes_back(key)) return end;
     if (end.how == accept_by_key) end = exit_key_pending(key);
     if (end.how == accept_by_key) return end;
     if (!moves_by_place() && (key == di_key_down || key == di_key_right) && !on_key_listed(input, key))
         have_pending_key = 0;
     const check_result checked = valid_as_stored(input, error_block_end(input.operation) != 0);
-    if (checked != check_refused) return checked == check_passed ? accept_stored : accept_failed;
+    if (checked == check_passed) return is_chosen ? accept_stored : accept_unchanged;
+    if (checked == check_overruled) return accept_failed;
     have_pending_key = 0;
     return look_up_wants_help ? std::optional(input_end(di_key_help)) : std::nullopt;
 }
@@ -222,7 +230,7 @@ input_end entry_walk::read_key() {
     keep_own_record();
     std::optional<input_end> taken;
     while (!taken)
-        taken = take_chosen(
+        taken = take_unchanged(
             accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay));
     const input_end end = *taken;
     note_left_fields();
@@ -270,14 +278,7 @@ bool entry_walk::give_own_help() {
     return true;
 }
 
-// On a form also Enter alone takes a new record's value, which statements behind the field may count with.
-bool entry_walk::takes_wrong_value() const {
-    return progress && progress->is_new_record && is_form(routine) && !input.has(closed) &&
-           !input.is_control() && valid_as_stored(input, false) != check_passed;
-}
-
 walk_stop entry_walk::after_enter(bool stored) {
-    if (!stored && takes_wrong_value()) return again();
     object_info* const primary = primary_object(routine);
     if (stored && !(mode & mode_rec::entry) && primary && has_review(routine) &&
         keyfield(input.field(), input.get(rec::when)) != 0)
