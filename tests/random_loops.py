@@ -83,6 +83,7 @@ class Model:
         self.fields = dict(k=0, g=0, v=0, c=0)
         self.printed, self.steps, self.arrived = [], 0, 0
         self.before = None  # the transaction
+        self.latched = None  # an object's lock keeps the number, also once another object has deleted the record
 
     def key(self, number, index):
         """Equal ones of an indexed file stand in the order of their numbers, in memory in that of their arrival."""
@@ -131,7 +132,8 @@ class Model:
         self.arrived += 1
         number = len(self.records) + len(self.unused) + 1
         if self.kind == "INDEXED":
-            number = next(free for free in range(1, len(self.records) + 2) if free not in self.records)
+            taken = {*self.records, self.latched}
+            number = next(free for free in range(1, len(taken) + 2) if free not in taken)
         elif self.unused:
             number = self.unused.pop()
         self.records[number], self.arrivals[number], self.born[number] = record, self.arrived, self.arrived
@@ -663,6 +665,8 @@ class Walk(Model):
 
     def tell(self, statement, number, error="none"):
         label = len(self.printed)
+        if number is not None:
+            self.latched = number if statement.endswith("LOCK") else None
         self.say(f'{statement} ON ERROR END-ON MESSAGE "{label} " str(FILE-STATUS) " " str(k)')
         self.printed.append(f"{label} {error}" if number is None else f"{label} 0 {self.records[number]['k']}")
 
@@ -787,7 +791,7 @@ class Walk(Model):
         """Of the current record, as long as it is what the program has read."""
         if not self.is_open or not self.is_there() or self.records[self.current] != self.last[1]:
             return
-        number, pick = self.current, self.random
+        number, pick, self.latched = self.current, self.random, None
         if pick.random() < 0.5 and len(self.records) > 5:
             self.say("DELETE t NO-WARNINGS")
             self.remove(number)
@@ -840,6 +844,8 @@ class Walk(Model):
         self.is_blurred |= self.last is None
         k = self.records[pick.choice(list(self.records))]["k"]
         form = pick.randrange(7)
+        if form in (2, 4):  # closes the files, or reads
+            self.latched = None
         if form == 0:
             self.say(f"SERIAL t n KEY IS {k}")
         if form == 1:
