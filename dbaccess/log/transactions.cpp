@@ -141,7 +141,8 @@ static void leave_transaction(bool undone) {
             despite_loss([&] { unlock(object); });
         if (member && undone) {
             object.o_flags |= ob_no_record;
-            if (object.o_fd < 0 || object.away_on != 0 || object.place != object_info::at_record)
+            const bool is_away = object.away_on != 0 && object.state != 'M';  // which has its own handle back
+            if (object.o_fd < 0 || is_away || object.place != object_info::at_record)
                 pass_saved_record(object);
             else
                 object.rowid = {};
