@@ -563,28 +563,57 @@ TEST(modes, choose_other_rows_of_a_list) {
 }
 
 TEST(modes, show_the_record_again_by_its_own_key_when_another_file_was_read) {
-    screen_program program(R"(
-        FIELD code PIC 999 town PIC X(8) note-no PIC 9
-        OBJECT cust TYPE INDEXED FILE "cust" RECORD code town END-RECORD KEY code UNIQUE KEY town
-        OBJECT notes TYPE INDEXED FILE "notes" RECORD note-no town END-RECORD KEY note-no UNIQUE
-        MODE look PROMPT "Look" CURRENT PERFORM nothing
-        SCREEN main PRIMARY cust ON INDEX 2 ALLOW search look
-        BEFORE
-            OPEN cust CREATE OPEN notes CREATE SET note-no = 1 SET town = "Zug" INSERT notes
-            SET code = 10 SET town = "Bern" INSERT cust SET code = 20 SET town = "Ulm" INSERT cust
-            INITIALISE cust
-        DETAIL
-            ACCEPT code @ 3,10
-            ACCEPT town @ 4,10
-            CONFIRM AUTO CONFIRMED GET notes KEY IS 1 REFRESH DATA DISPLAY "done" @ 9,9 END-CONFIRM
+    for (const std::string list : {"", " REVIEW OCCURS 3"}) {
+        SCOPED_TRACE(list);
+        screen_program program(R"(
+            FIELD code PIC 999 town PIC X(8) note-no PIC 9
+            OBJECT cust TYPE INDEXED FILE "cust" RECORD code town END-RECORD KEY code UNIQUE KEY town
+            OBJECT notes TYPE INDEXED FILE "notes" RECORD note-no town END-RECORD KEY note-no UNIQUE
+            MODE look PROMPT "Look" CURRENT PERFORM nothing
+            SCREEN main PRIMARY cust ON INDEX 2)" +
+                               list + R"( ALLOW search look
+            BEFORE
+                OPEN cust CREATE OPEN notes CREATE SET note-no = 1 SET town = "Zug" INSERT notes
+                SET code = 10 SET town = "Bern" INSERT cust SET code = 20 SET town = "Ulm" INSERT cust
+                INITIALISE cust
+            DETAIL
+                ACCEPT code @ 4,10
+                ACCEPT town @ 4,20
+                CONFIRM AUTO CONFIRMED
+                    GET notes KEY IS 1 EXTRACT cust SET note-no = 2 END-EXTRACT
+                    REFRESH DATA DISPLAY "done" @ 9,9
+                END-CONFIRM
+            END-SCREEN
+            PROCEDURE nothing END-PROCEDURE)");
+        terminal user = program.start();
+        press(user, "", "Bern");
+        press(user, "l", "done");
+        EXPECT_EQ(user.text(3, 19, 4), "Bern");
+        press(user, down, "Ulm");
+        leave(user);
+    }
+}
+
+TEST(modes, go_on_with_what_their_routine_has_stored_through_another_object) {
+    const customers shop(1, R"(
+        OBJECT others LIKE cust NO-JOINS
+        MODE raise PROMPT "Raise" CURRENT PERFORM change
+        MODE add PROMPT "Add" CURRENT PERFORM ten-more
+        SCREEN main PRIMARY cust ALLOW search raise add DETAIL
+            ACCEPT credit @ 3,10
+            CONFIRM AUTO CONFIRMED REFRESH DATA MESSAGE "now" credit END-CONFIRM
         END-SCREEN
-        PROCEDURE nothing END-PROCEDURE)");
-    terminal user = program.start();
-    press(user, "", "Bern");
-    press(user, "l", "done");
-    EXPECT_EQ(user.text(3, 9, 4), "Bern");
-    press(user, down, "Ulm");
+        PROCEDURE change
+            GET others KEY IS code LOCK SET others.credit += 1 UPDATE others GET cust CURRENT
+        END-PROCEDURE
+        PROCEDURE ten-more SET credit += 10 UPDATE cust END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "", "Raise");
+    expect_message(user, "r", "now  6");
+    EXPECT_EQ(user.text(2, 9, 3), "  6");
+    expect_message(user, "a", "now 16");
     leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10   16\n");
 }
 
 TEST(modes, read_the_record_again_only_where_there_is_one) {

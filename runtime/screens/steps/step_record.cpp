@@ -45,7 +45,10 @@ void note_first_page(bool has_gone_back) {
 }
 
 void note_shown_record(object_info& object) {
-    if (step_record* const step = step_about(object)) step->own = seen_now(object);
+    step_record* const step = step_about(object);
+    if (!step) return;
+    step->own = seen_now(object);
+    if (!step->row.fields.empty()) keep_fields(*step);
 }
 
 void note_move_in_list(object_info& object) {
@@ -136,7 +139,7 @@ static bool renew_fields(step_record& step) {
         std::ranges::copy(changed, of(record.data()).begin());
         std::ranges::copy(old, stored.begin());
     }
-    put_into_fields(object, record);
+    row_keeper::renew([&] { put_into_fields(object, record); });
     seen = std::move(now.values);
     return true;
 }
