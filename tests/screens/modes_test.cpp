@@ -1226,7 +1226,10 @@ TEST(modes, store_a_second_page_with_a_file_of_its_own_again_when_the_user_comes
     press(user, "e15\rBonn\rred\r", question);
     press(user, up, "Town?");
     press(user, "\rblue\r", question);
-    expect_message(user, "y\r", "< 15blue    >");
+    user.type("n\r");
+    user.wait_until_gone(question);
+    press(user, "15\rBonn\rgreen\r", question);
+    expect_message(user, "y\r", "< 15green   >");
     expect_message(user, "15\rBonn\rnew\r", "Can't insert");  // not what another entry has stored
 }
 

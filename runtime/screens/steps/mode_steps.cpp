@@ -351,7 +351,9 @@ step_end proc_modes(op_link routine, int mode_flags, op_link start_field, step_p
     mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
     if (before) step.progress.fields = std::move(before->fields);
     const scoped_value running(running_step, &step.record);
+    if (only_enters(mode_flags)) take_refused_pages(step.record);
     const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
+    if (only_enters(mode_flags) && !(scr->flags & frame_stored)) note_refused_pages(step.record);
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
         unlock(*step.object);
     if (before)

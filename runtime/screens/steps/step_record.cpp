@@ -35,13 +35,35 @@ void note_left_fields() {
     std::copy_n(fields, step->left.size(), step->left.begin());
 }
 
-void note_first_page(bool has_gone_back) {
-    if (!running_step || running_step->frame != scr) return;
-    further_pages& pages = running_step->pages;
-    pages.calls.clear();
-    if (!has_gone_back) return;
+static void expect_again(further_pages& pages) {
     std::ranges::move(pages.stored, std::back_inserter(pages.to_come_again));
     pages.stored.clear();
+}
+
+void note_first_page(bool has_gone_back) {
+    if (!running_step || running_step->frame != scr) return;
+    running_step->pages.calls.clear();
+    if (has_gone_back) expect_again(running_step->pages);
+}
+
+namespace {
+
+struct refused_pages {
+    const scr_frame* frame = nullptr;
+    std::vector<seen_record> stored{};
+};
+refused_pages refused;
+
+}  // namespace
+
+void take_refused_pages(step_record& step) {
+    if (refused.frame == step.frame) step.pages.to_come_again = std::move(refused.stored);
+    refused = {};
+}
+
+void note_refused_pages(step_record& step) {
+    expect_again(step.pages);
+    refused = {step.frame, std::move(step.pages.to_come_again)};
 }
 
 void note_shown_record(object_info& object) {

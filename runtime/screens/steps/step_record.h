@@ -53,6 +53,9 @@ void note_start_of_step(step_record& step, object_info& object);
 void note_left_fields();
 // That the user is in a field of a new record's first page.
 void note_first_page(bool has_gone_back);
+// Whoever has refused a new record may enter it once more: so come its pages.
+void take_refused_pages(step_record& step);
+void note_refused_pages(step_record& step);
 void note_stored_record(object_info& object, int mode_flags);
 void note_shown_record(object_info& object);  // that the program itself shows the current one
 // That the record belongs elsewhere in the list now, whatever the program reads beside it.
