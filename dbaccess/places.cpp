@@ -9,16 +9,21 @@
 
 // --- noting a place in the object
 
-// The current record, which may be gone by now, and where the file stands: see record_at_place.
+// The current record, which may be gone by now, and where the file stands: see record_at_place. What was
+// noted before stays: a GET CURRENT would have cleared it.
 static bool save_current(object_info& object) {
     auto& known = object.known;
     const auto size = static_cast<std::size_t>(object.layout.record_size);
     if (!keep_known(object)) return false;
-    known.resize(2 * size);
-    const bool is_found = object_io(object, io_op::saved_copy, mode_reached, known.data() + size) == 0;
-    if (is_found) object.rowid = isrowid;
-    if (!is_found || std::memcmp(known.data(), known.data() + size, size) == 0) known.resize(size);
-    return is_found;
+    const std::uint8_t* const reached = scratch_record();
+    if (object_io(object, io_op::saved_copy, mode_reached, scratch_record()) != 0) {
+        known.resize(size);
+        return false;
+    }
+    object.rowid = isrowid;
+    if (known.size() == size && std::memcmp(known.data(), reached, size) != 0)
+        known.insert(known.end(), reached, reached + size);
+    return true;
 }
 
 bool save_passed(object_info& object) {
