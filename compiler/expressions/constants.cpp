@@ -197,8 +197,10 @@ static constant_value timestamp_constant(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     const int seconds = text.empty() ? 0 : take_time(text);
     if (seconds < 0) return {.error = ce_time_invalid};
+    if (is_date_or_time(shape.subject)) shape.type = shape.subject;
     if (shape.type == column_type::date) return {.value = double(day), .desc = desc_date};
     if (shape.type == column_type::time) return {.value = double(seconds)};
+    shape.type = column_type::local_date_time;
     if (seconds >= seconds_per_day || day <= day_of_1970) return {};
     const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
     return {.value = double(since_1970), .is_local_timestamp = true};
@@ -206,7 +208,8 @@ static constant_value timestamp_constant(std::string_view text) {
 
 void settle_timestamps() {
     constexpr column_type settled = column_type::date_time;
-    if (shape.local_timestamps.empty() || (shape.type != settled && shape.target != settled)) return;
+    const bool is_settled = shape.type == settled || shape.subject == settled || shape.target == settled;
+    if (shape.local_timestamps.empty() || !is_settled) return;
     for (const code_link literal : std::exchange(shape.local_timestamps, {})) {
         const auto local = static_cast<std::int64_t>(literal_value(literal));
         i_store_val(static_cast<double>(to_utc(local)), desc_time,

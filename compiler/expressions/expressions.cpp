@@ -3,12 +3,14 @@
 #include "compiler/expressions/expressions.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "compiler/clauses.h"
 #include "compiler/compiler.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
 #include "compiler/expressions/expression_parts.h"
+#include "compiler/expressions/result_type.h"
 #include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
 #include "compiler/statements/statements.h"
@@ -234,6 +236,9 @@ static int put_operand(std::uint32_t mode) {
 int get_operand(std::uint32_t mode) {
     getword();
     if ((wordid & special) && wordid != w_end) getspecial(wordid);
+    if (const column_type before = std::exchange(shape.type, column_type::numeric);
+        before != column_type::numeric)
+        shape.subject = before;
     if (put_operand(mode)) return 1;
     settle_timestamps();
     if (((mode & em_numeric) && shape.alpha()) || shape.mixed()) return clause_fault(ce_mixed_operands);
@@ -350,10 +355,16 @@ static step operator_step(std::uint32_t& mode) {
 }
 
 static int rest_of_expression(std::uint32_t mode) {
+    result_type type(shape.type);
     for (;;) {
         step next = operator_step(mode);
         if (next != step::more) return next == step::failed;
+        const word_id operation = wordid;
         if (get_operand(mode)) return 1;
+        type.add(operation, shape.type);
+        const column_type of_operand = std::exchange(shape.type, type.get());
+        if (of_operand != shape.type) shape.subject = shape.type;
+        shape.ints = std::max(shape.ints, type.digits());
     }
 }
 

@@ -16,6 +16,7 @@ struct value_shape {
     int ints = 0;  // most integer digits
     int decs = 0;  // most decimal places
     column_type type = column_type::numeric;
+    column_type subject = column_type::numeric;    // of what stands before it: dates are compared with dates
     column_type target = column_type::numeric;     // of the field that takes the value
     std::vector<code_link> local_timestamps = {};  // each {ts '...'}, while no DATE-TIME has been named
 

@@ -7,6 +7,7 @@
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
+#include "compiler/expressions/result_type.h"
 #include "enquiry/common/result_size.h"
 #include "lib/scoped_value.h"
 
@@ -67,8 +68,7 @@ std::optional<int> expression_reader::read_subscript() {
 bool expression_reader::field(const std::string& name) {
     const operand_size found = host.field(name);
     ++size.terms;
-    size.add(found.desc);
-    size.add_type(found.type);
+    size.add(found);
     size.is_signed |= is_numeric(found.desc) && found.desc & fd_signed;
     return read_subscript().has_value();
 }
@@ -150,8 +150,7 @@ bool expression_reader::function() {
     const scoped_value inside(in_aggregate, in_aggregate || is_aggregate(id));
     operand_size result = host.function(id);
     if (skip_word(kw_left_paren) && !arguments(id, result)) return false;
-    size.add(result.desc);
-    size.add_type(result.type);
+    size.add(result);
     return true;
 }
 
@@ -162,7 +161,10 @@ bool expression_reader::choice() {
     copy("(");
     const scoped_value sets(in_allowed, true);
     if (const scoped_value outer(size, expression_size{}); !read()) return false;
-    if (!read() || !read()) return false;
+    if (!read()) return false;
+    const column_type first = size.type;
+    if (!read()) return false;
+    if (size.type == column_type::numeric) size.type = first;
     remove_blank();
     return closed_by(kw_right_paren, ce_syntax);
 }
@@ -170,6 +172,7 @@ bool expression_reader::choice() {
 bool expression_reader::operand() {
     const scoped_value deeper(depth, depth + 1);
     if (depth > deepest_nesting) return host.fault(ce_expression_too_complex), false;
+    size.type = column_type::numeric;
     switch (getword()) {
         case w_name: copy_word(); return field(std::string(word));
         case w_string:
@@ -217,6 +220,7 @@ static bool is_operator(word_id id) {
 }
 
 bool expression_reader::operators() {
+    result_type type(size.type);
     for (;;) {
         const bool negated = skip_word(kw_not);
         if (negated) copy_word();
@@ -224,10 +228,14 @@ bool expression_reader::operators() {
             if (negated) host.fault(ce_operator_invalid);
             return !negated;
         }
-        if (getword() == kw_slash) size.decs = std::max(size.decs, host.quotient_decimals);
+        const word_id operation = getword();
+        if (operation == kw_slash) size.decs = std::max(size.decs, host.quotient_decimals);
         ++size.terms;
         copy_word();
         if (!operand()) return false;
+        type.add(operation, size.type);
+        size.type = type.get();
+        size.ints = std::max(size.ints, type.digits());
     }
 }
 

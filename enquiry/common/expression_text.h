@@ -12,6 +12,12 @@
 #include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
+struct operand_size {
+    field_desc desc = 0;
+    column_type type = column_type::numeric;  // `numeric` and `none` leave the expression's type as it is
+    int follows_from = 0;  // of a function: its result is as wide as its arguments from this one on, from 1
+};
+
 // The widest of what was met.
 struct expression_size {
     column_type type = column_type::numeric;
@@ -27,12 +33,10 @@ struct expression_size {
     void add_type(column_type letter) {
         type = letter == column_type::numeric || letter == column_type::none ? type : letter;
     }
-};
-
-struct operand_size {
-    field_desc desc = 0;
-    column_type type = column_type::numeric;  // `numeric` and `none` leave the expression's type as it is
-    int follows_from = 0;  // of a function: its result is as wide as its arguments from this one on, from 1
+    void add(const operand_size& operand) {
+        add(operand.desc);
+        add_type(operand.type);
+    }
 };
 
 // What can be told of a function's argument before it is calculated.
@@ -49,7 +53,7 @@ class expression_reader;
 struct expression_host {
     operand_size (*field)(std::string_view name);
     operand_size (*function)(word_id function);
-    field_desc (*number)() = [] { return word_desc; };  // of the literal that is the current word
+    operand_size (*number)() = [] { return operand_size{word_desc}; };  // the current word, a literal
     // Sees each keyword that stands as an operand, before it is copied. None when it isn't the host's, else
     // whether the expression goes on.
     std::optional<bool> (*operand)(expression_reader& reader);

@@ -206,8 +206,9 @@ static std::string format_date_time(double value, std::string_view mask, column_
         }
     }
     text.append(missing, ' ');
-    const bool is_no_time = type == column_type::time && (value < 0 || value >= seconds_of_two_digits);
-    if (std::isnan(value) || is_no_time) return std::string(text.size(), '?');
+    const int end = type == column_type::time ? seconds_of_two_digits : last_day_number + 1;
+    const bool is_beyond = is_date_or_time(type) && (value < 0 || value >= end);
+    if (std::isnan(value) || is_beyond) return std::string(text.size(), '?');
     const bool is_empty = when.day_number == 0 && when.seconds == 0 && holds(mask, "DMmYy");
     return is_empty ? std::string(text.size(), ' ') : text;
 }

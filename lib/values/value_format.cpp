@@ -186,8 +186,9 @@ std::string short_month(int month) {
 }
 
 // "21-JUN-2000"
-static std::string format_date(std::uint16_t day_number) {
-    const calendar_date date = convdate(day_number);
+static std::string format_date(std::int64_t day_number) {
+    if (day_number < 0 || day_number > last_day_number) return std::string(11, '?');
+    const calendar_date date = convdate(static_cast<std::uint16_t>(day_number));
     std::string text =
         text_format("%02d-%s-%04d", date.day, short_month(date.month).c_str(), date.year + _zor_year_offset);
     text.resize(std::max<std::size_t>(text.size(), 11), ' ');
@@ -203,16 +204,13 @@ static std::string format_time(std::int64_t seconds) {
 static std::string format_date_time(std::int64_t seconds) {
     const std::int64_t days =
         (seconds + seconds_per_day) / seconds_per_day - 1;  // rounds down from a day before 1970
-    return format_date(static_cast<std::uint16_t>(days + day_of_1970)) + " " +
-           format_time(seconds - days * seconds_per_day);
+    return format_date(days + day_of_1970) + " " + format_time(seconds - days * seconds_per_day);
 }
 
 static std::string format_value(double value, field_desc descriptor, column_type type) {
     if (std::isnan(value)) return std::string(static_cast<std::size_t>(dispsize(descriptor, type)), '?');
     switch (type) {
-        case column_type::date:
-            return value == 0 ? std::string(11, ' ')
-                              : format_date(static_cast<std::uint16_t>(double2long(value)));
+        case column_type::date: return value == 0 ? std::string(11, ' ') : format_date(double2long(value));
         case column_type::date_time:
             if (value != 0) return format_date_time(to_local_time(double2ulong(value)));
             return std::string(20, ' ');

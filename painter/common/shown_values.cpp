@@ -20,21 +20,19 @@ first_operand peek_operand() {
     while (take_word(kw_left_paren)) ++first.brackets;
     first.id = peek_word();
     first.is_field = is_name(first.id) && !word.starts_with('-');
-    if (first.id == w_number) {
-        first.is_negative_number = word_desc & fd_signed;
-        first.is_date = !is_written_in_digits() && checkdate(word) >= 0;
-    }
+    if (first.id == w_number) first.is_negative_number = word_desc & fd_signed;
     if (first.brackets > 0) set_text(start);
     return first;
 }
 
-field_desc number_descriptor() {
-    if (!is_written_in_digits()) return word_desc;
+operand_size size_of_number() {
+    if (!is_written_in_digits())
+        return {word_desc, checkdate(word) >= 0 ? column_type::date : column_type::numeric};
     const std::size_t point = std::min(word.find('.'), word.size());
     const std::size_t first = std::min(word.find_first_not_of("+-0"), point);
     const std::size_t end = std::max(word.find_last_not_of('0') + 1, point + 1);
     const int ints = static_cast<int>(point - first), places = static_cast<int>(end - point) - 1;
-    return make_desc(word_desc & (fd_float | fd_signed), ints + places > 0 ? ints : 1, places);
+    return {make_desc(word_desc & (fd_float | fd_signed), ints + places > 0 ? ints : 1, places)};
 }
 
 field_desc shown_descriptor(const expression_size& size, bool is_plain) {

@@ -11,7 +11,6 @@ struct first_operand {
     int brackets = 0;
     bool is_field = false;  // a name without a sign
     bool is_negative_number = false;
-    bool is_date = false;  // a literal one
 
     // Brackets leave a value as it is, but each counts as a term.
     bool is_all_of(const expression_size& size) const { return size.terms == brackets + 1; }
@@ -21,7 +20,7 @@ first_operand peek_operand();
 
 // Of the numeric literal that is the current word. The compilers count no zeros that say nothing, so 1.50 is
 // as wide as 1.5.
-field_desc number_descriptor();
+operand_size size_of_number();
 
 // A plain value keeps its size; any other number gets a sign and a digit to spare.
 field_desc shown_descriptor(const expression_size& size, bool is_plain);

@@ -95,9 +95,6 @@ says "$(printf '\n%.0s' {1..255}; echo 'select nothing from customers')" /255
 
 # --- errors of the run
 says 'select sales[slot] from plans' 'Field name : sales/Subscript value : 4/255'
-says 'select early = {d "5/1/2000"} - nr * 20 from many' "column 'early'/255"
-says 'select late = {d "5/1/2000"} + nr * 20 from many' "column 'late'/255"
-says 'select early = {d "5/1/2000"} - nr * 20 from many where early < 0' "column 'early'/255"
 gives 'select item-no big = price * price * price * price * price from items where big < 30000' 'N-100|20030.42/0'
 says 'select town from customers where cust-no = (select cust-no from orders)' 'returned 4 records, use ALL/ANY SELECT/255'
 says 'select town from customers format is excel' 'Can not connect to DDE/*tested)/255' -b
@@ -105,6 +102,10 @@ says 'select town from customers where town = input "Town"' "INPUT can't be answ
 says 'insert into customers select * from customers' 'Operation : INSERT/*Key is :/ cust-no: 1001/255'
 
 # --- a calculated column holds all that its operands can give
+gives 'select ordered-on - {d "10/11/2026"} ordered-on + 30 ordered-on % 7 ordered-on - 60000 from orders where order-no = 1' \
+    '-8|02-DEC-2026|0|???????????/0'
+gives 'select late = {t "10:30"} - {t "8:00"} early = {t "8:00"} - {t "10:30"} moment = {ts "2026-01-02 03:04:05"}
+       age = max(ordered-on - {d "1/1/1970"}) from orders' '02:30:00|????????|02-JAN-2026 03:04:05|20788/0'
 gives 'select big = nr * nr * nr from many where big > 26980000000' 27000000000/0
 gives 'select slot * 5000 * slot from plans where slot = 4' 80000/0
 gives 'select max(slot * 9000) from plans' 36000/0

@@ -1,7 +1,6 @@
 #include "enquiry/runner/selection/values.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -9,7 +8,6 @@
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/selection/selection.h"
 #include "lib/text.h"
-#include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
@@ -72,19 +70,13 @@ const program_values enquiry_values{
     .own_operation = pushselect,
 };
 
-static bool is_shown(column_type type, double value) {
-    return !is_date_or_time(type) || !std::isfinite(value) ||
-           (value > -1 && (type == column_type::time || value < last_day_number + 1));
-}
-
 bool calculate_column(query_field& column, std::uint8_t* row) {
     evaluate(column.expression);
     if (column.desc & fd_rounded) stack[sp].number = calculated_amount(stack[sp].number, column.desc);
     const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
     store(row + column.offset, column.desc, column.type);
     if (!is_numeric(column.desc)) return true;
-    const bool fits = is_shown(column.type, wanted) &&
-                      (column.desc & fd_float || holds_number(row + column.offset, column.desc, wanted));
+    const bool fits = column.desc & fd_float || holds_number(row + column.offset, column.desc, wanted);
     column.excess = fits ? std::nullopt : std::optional(wanted);
     return fits;
 }

@@ -67,6 +67,7 @@ static int input_clauses(query_input& input) {
 
 int putinput() {
     query_input input;
+    shape.type = shape.subject;
     if (input_clauses(input)) return 1;
     if (!shape.alpha() && !shape.numeric()) {
         if (!scope->assigned) return err_msg("Type of INPUT not known here", word);

@@ -67,12 +67,12 @@ static void take_shape(query_field& column) {
     column.type = column.dtype = shape.type;
     if (shape.numeric()) {
         constexpr int digits_of_seconds = 12;  // behind 2037, and below zero where an end isn't known yet
-        const int calculated = shape.ints + (get_code(column.expression, op_record::next) != 0);
-        const bool is_day_or_time = is_date_or_time(shape.type);
+        const bool is_day_or_time = is_date_or_time(shape.type);  // their fields have no room for a sign
+        const bool may_grow = get_code(column.expression, op_record::next) != 0 || is_day_or_time;
+        const int calculated = shape.ints + may_grow;
         const int digits = has_date_and_time(shape.type) ? digits_of_seconds : calculated;
         const bool is_amount = (shape.decs > 0 && !is_day_or_time) || needs_float(column.expression);
         column.desc = is_amount ? amount_desc(digits) : result_desc(fd_binary, digits, shape.decs);
-        if (is_day_or_time) column.desc &= ~fd_signed;
         const bool is_compared_with_fields = is_amount && column.head->parent;
         if (const auto* const own = is_compared_with_fields ? field_of_extreme(column.expression) : nullptr)
             column.desc = own->desc;

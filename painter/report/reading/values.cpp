@@ -99,7 +99,7 @@ read_value getexpr(value_use use, bool with_in) {
     static constexpr expression_host host{
         .field = putfield,
         .function = getfunction,
-        .number = number_descriptor,
+        .number = size_of_number,
         .operand = operand,
         .fault = [](int compile_error) { merror(compile_error); },
         .ends_early = [] { merror(ce_expression_invalid); },
@@ -110,7 +110,6 @@ read_value getexpr(value_use use, bool with_in) {
     const bool is_number = first.id == w_number || first.id == kw_zero;
     const bool may_be_plain = first.is_field || (is_number && reading_enquiry());
     expression_reader reader(host);
-    if (first.is_date) reader.size.type = column_type::date;
     reader.in_allowed = with_in;
     reader.text_length = use == value_use::printed ? printed_length : column_length;
     read_value value{.sound = reader.read(), .size = reader.size, .text = {}};

@@ -63,7 +63,7 @@ shown_expression getexpr(const pnt_screen& unit, painter::text_position start, b
     static constexpr expression_host host{
         .field = putfield,
         .function = getfunction,
-        .number = painter::number_descriptor,
+        .number = painter::size_of_number,
         .operand = operand,
         .fault = report,
         .ends_early = [] { report(ce_expression_invalid); },
@@ -75,7 +75,6 @@ shown_expression getexpr(const pnt_screen& unit, painter::text_position start, b
     const first_operand first = peek_operand();
     expression_reader reader(host);
     reader.in_allowed = in_is_operator;
-    if (first.is_date) reader.size.type = column_type::date;
     const bool valid = reader.read();
     expression_size& size = reader.size;
     const bool is_field = first.is_field && first.is_all_of(size);

@@ -1,0 +1,46 @@
+// What a calculation shows as. A date and some days are a date, but two dates are so many days apart.
+#pragma once
+
+#include "language/keywords.h"
+#include "lib/values/column_type.h"
+
+class result_type {
+  public:
+    explicit result_type(column_type first) : term(first) { note(first); }
+
+    void add(word_id operation, column_type operand) {
+        note(operand);
+        switch (operation) {
+            case kw_plus:
+            case kw_minus:
+                dates += sign * counts(term);
+                sign = operation == kw_plus ? 1 : -1;
+                term = operand;
+                break;
+            case kw_star:
+            case kw_slash:
+                if (counts(operand)) term = operand;
+                break;
+            case kw_percent: term = column_type::numeric; break;
+            default: *this = result_type(operand);  // what is compared starts anew
+        }
+    }
+    column_type get() const { return dates + sign * counts(term) != 0 ? date : other; }
+
+    // The least that the number of days or seconds takes, which a date shows in another way.
+    int digits() const {
+        constexpr int of_days = 5, of_seconds = 10;
+        if (date == column_type::numeric || get() != column_type::numeric) return 0;
+        return has_date_and_time(date) ? of_seconds : of_days;
+    }
+
+  private:
+    static bool counts(column_type type) { return type == column_type::date || has_date_and_time(type); }
+    void note(column_type type) {
+        if (type != column_type::numeric) (counts(type) ? date : other) = type;
+    }
+
+    column_type date = column_type::numeric, other = column_type::numeric;  // the last of each
+    column_type term;                                                       // the product read last
+    int dates = 0, sign = 1;  // before it: those added, less those taken away
+};
