@@ -6,7 +6,9 @@
 #include "enquiry/common/generator.h"
 #include "enquiry/common/made_texts.h"
 #include "enquiry/common/result_size.h"
+#include "lib/letters.h"
 #include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
 #include "reports/report/parsing.h"
 #include "reports/report/values.h"
 
@@ -16,7 +18,8 @@ namespace {
 
 struct item_in_work {
     rpt_print_item item;
-    int width = 0;  // 0: known only when it is printed
+    int width = 0;          // 0: known only when it is printed
+    int further_bytes = 0;  // of a text's letters, for which blanks follow
     bool keeps_line = false;
 };
 
@@ -38,6 +41,10 @@ static bool compile_value(item_in_work& work) {
     item.desc = desc_of_value(item);
     item.type = shape.type;
     work.width = is_numeric(item.desc) ? dispsize(item.desc, item.type) : item.desc;
+    if (const code_link literal = single_literal(item.value); literal != 0 && !is_numeric(item.desc))
+        work.further_bytes =
+            work.width -
+            needed_columns(text_view(code_at(get_code(literal, op_literal_operands::literal)), item.desc));
     return true;
 }
 
@@ -59,6 +66,7 @@ static void picture_clause(item_in_work& work) {
     }
     work.item.desc = form.desc;
     work.width = form.size;
+    work.further_bytes = 0;
     if (is_numeric(form.desc)) work.item.edit_mask = form.edit_mask;
 }
 
@@ -125,7 +133,7 @@ static int place_item(item_in_work& work, int running_column) {
     const int end = item.column + work.width;
     if (end > widest_line + 1)
         text_fault(report_text::line_too_large);
-    else if (end > report.width + 1)
+    else if (end - work.further_bytes > report.width + 1)
         warn_msg(text_of(report_text::line_exceeds_width), word);
     return work.width > 0 ? end + 1 : 0;
 }

@@ -144,6 +144,13 @@ a = concat(word, "xy") b = upper-case(word) c = str(whole) d = idx(whole, "S", "
 a = {d "1/2/2026"} + whole b = day-name({d "1/2/2026"}) c = word|                          13-FEB-2026                           Sunday                               abc
 END
 
+# --- a report's text in UTF-8 is as wide as its letters
+utf8_site
+for column in 36 37; do
+    TALVEN=$work/utf8_site ask "select town from customers format is rpt width 40 detail print 'конец' col $column" -bc
+done > messages
+check 'letters in the last column' "$(grep -o 'WIDTH.*' messages)" "WIDTH - '37'0"
+
 # --- a tab in a text, and a duplicate under another key than the first
 program towns << 'END'
 FIELD place-no PIC 99  FIELD place PIC X(6)  FIELD county PIC XX
