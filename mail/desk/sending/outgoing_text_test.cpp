@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "mail/store/message/header_fields.h"
+#include "mail/store/message/mime.h"
 
 TEST(outgoing_text, header_and_body_are_set_apart) {
     const std::pair<std::string, std::string> cases[] = {
@@ -22,4 +23,33 @@ TEST(outgoing_text, header_and_body_are_set_apart) {
     };
     for (const auto& [typed, sent] : cases)
         EXPECT_EQ(quote_separators(tidy_header_blocks(with_header_end(typed), false)), sent);
+}
+
+TEST(outgoing_text, a_remark_to_a_forwarded_content_becomes_a_part_of_its_own) {
+    const std::string head = "Subject: a\nMime-Version: 1.0\n",
+                      seven_bit = "Content-Transfer-Encoding: 7bit\n",
+                      remark = "Content-Type: text/plain; charset=us-ascii\n" + seven_bit + "\nLook\n\n",
+                      parts = "--in\n\none\n--in--\n", photo = "Content-Type: image/gif\n",
+                      choice = "Content-Type: multipart/alternative; boundary=in\n",
+                      list = "Content-Type: multipart/mixed; boundary=in\n";
+    const auto beside_it = [&](const std::string& content) {
+        return "Content-Type: multipart/mixed; charset=us-ascii; boundary=\"out\"\n" + seven_bit +
+               "\n--out\n" + remark + "--out\n" + content + "\n--out--\n";
+    };
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {photo, "GIF\n", beside_it(photo + "\nGIF\n")},
+        {choice, parts, beside_it(choice + '\n' + parts)},
+        {list, parts, list + "\n--in\n" + remark + parts},
+        {"", "Hello\n", "\nLook\nHello\n"},
+    };
+    for (const auto& [type, content, sent] : cases) {
+        const std::string header = head + type + '\n';
+        EXPECT_EQ(forwarded_mime_text(header + content, header + content), header + content);
+        std::string text = forwarded_mime_text(header + "Look\n" + content, header + content);
+        const std::string boundary = read_mime_content(header_of(text)).parameter("boundary");
+        for (std::size_t at;
+             boundary != "in" && !boundary.empty() && (at = text.find(boundary)) != text.npos;)
+            text.replace(at, boundary.size(), "out");
+        EXPECT_EQ(text, head + sent);
+    }
 }
