@@ -1,6 +1,8 @@
 // Several dictionaries at a time, as the programs of a user with one of his own have them.
 #include "dbaccess/dictionary/dictionary_files.h"
+#include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
+#include "lib/values/value_format.h"
 #include "tests/support/test_program.h"
 
 namespace {
@@ -89,4 +91,50 @@ TEST_F(dictionaries, make_missing_registration_files_but_no_others) {
 TEST_F(dictionaries, are_three_at_most) {
     for (const char* name : {"own", "site", "more"}) EXPECT_EQ(dict_open(name, true), 0);
     EXPECT_EQ(end_of([] { dict_open("most", true); }), "Too many dictionaries open");
+}
+
+TEST_F(dictionaries, an_object_whose_keys_are_not_its_own_is_told) {
+    dict_open("own", false);
+    const int size = bytesize(binary_desc(9));
+    for (const unsigned field : {1, 2}) {
+        dict.fld.fill(0);
+        put(dict.fld.data(), dict_field::fld_name, field == 1 ? "code" : "elsewhere");
+        put(dict.fld.data(), dict_field::fld_id, field);
+        put(dict.fld.data(), dict_field::fld_size, static_cast<unsigned>(size));
+        put(dict.fld.data(), dict_field::fld_desc, binary_desc(9));
+        ASSERT_EQ(ins_dict(dictionary_files[field_file], 0), 0);
+    }
+    const struct {
+        unsigned parts, field;
+        layout_fault fault;
+    } cases[] = {{1, 1, layout_fault::none},
+                 {dict_key::most_parts, 1, layout_fault::none},
+                 {dict_key::most_parts + 1, 1, layout_fault::keys},
+                 {0, 1, layout_fault::keys},
+                 {1, 2, layout_fault::key_field},
+                 {1, 3, layout_fault::keys}};
+    for (unsigned number = 1; const auto& [parts, field, fault] : cases) {
+        const std::string name = "object" + std::to_string(number);
+        dict.rec.fill(0);
+        put(dict.rec.data(), dict_record::obj_id, number);
+        put(dict.rec.data(), dict_record::fld_id, 1u);
+        ASSERT_EQ(ins_dict(dictionary_files[record_file], 0), 0);
+        dict.key.fill(0);
+        put(dict.key.data(), dict_key::obj_id, number);
+        put(dict.key.data(), dict_key::index_no, 1u);
+        put(dict.key.data(), dict_key::num_fields, parts);
+        for (int part = 0; part < dict_key::most_parts; ++part)
+            put(dict.key.data(), dict_key::k_fld_id(part), field);
+        ASSERT_EQ(ins_dict(dictionary_files[key_file], 0), 0);
+        dict.obj.fill(0);
+        put(dict.obj.data(), dict_object::obj_name, name);
+        put(dict.obj.data(), dict_object::obj_id, number++);
+        put(dict.obj.data(), dict_object::obj_recsize, static_cast<unsigned>(size));
+        put(dict.obj.data(), dict_object::obj_type, static_cast<unsigned>('I'));
+        ASSERT_EQ(ins_dict(dictionary_files[object_file], 0), 0);
+        const dictionary_layout read = gen_ob_dict(name);
+        EXPECT_EQ(read.fault, fault) << parts << " parts, field " << field;
+        EXPECT_EQ(read.faulty_field, fault == layout_fault::key_field ? "elsewhere" : "");
+        EXPECT_EQ(read.layout.keys.size(), fault == layout_fault::none ? 1 : 0);
+    }
 }
