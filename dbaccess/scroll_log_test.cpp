@@ -13,6 +13,7 @@ struct scroll_logs : record_layer {
 
     void TearDown() override {
         close_scroll_logs(program);
+        EXPECT_EQ(files(), 0);
         record_layer::TearDown();
     }
     void add(std::uint32_t number) {
