@@ -111,6 +111,18 @@ TEST_F(reports, a_pattern_fits_whole_names_of_reports) {
     }
 }
 
+TEST_F(reports, a_listed_report_is_opened_as_it_has_become) {
+    write_file("#P1", " Stock\n66,80\n1\n");
+    const report_list list = create_report_list(search_pattern(""), "");
+    write_file("#P1", "PPaid\n66,80\n1\n");
+    report_list_entry& entry = *list.entries.at(0);
+    EXPECT_TRUE(open_entry(entry, 0));
+    EXPECT_EQ(entry.facts.title() + std::to_string(static_cast<int>(entry.facts.state)), "Paid1");
+    std::filesystem::remove("#P1");
+    EXPECT_FALSE(open_entry(entry, 0));
+    EXPECT_EQ(entry.facts.title(), "Paid");
+}
+
 TEST(report_owners, a_name_that_a_server_has_cut_fits_its_whole_one) {
     EXPECT_FALSE(file_status{.owner = "frederic"}.belongs_to("frederick"));
     EXPECT_TRUE((file_status{.owner = "administration", .owner_cut = true}.belongs_to("administration2")));

@@ -98,6 +98,9 @@ TEST_F(print_screens, the_viewer_holds_lines_skips_pages_and_moves_sideways) {
         user.wait_until([&] { return user.line(row).starts_with(text); }, text);
     };
     user.wait_for("Page 1.1");
+    answer("f", "Find String", "row 2.1");
+    user.wait_for("Page 2.1");
+    user.step("v", "Page 1.1");
     answer("h", "Lines Held", "3");
     user.step("n", "Page 1.2");
     wait_for_line(3, "Row 1.3");
