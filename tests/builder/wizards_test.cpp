@@ -81,6 +81,15 @@ TEST_F(wizards_test, what_does_not_fit_stays_as_it_is) {
                  {"a", "Too many criterias."},
                  {enter + "d", "!LIKE"},
                  {"a", "!Criteria1"}});
+
+    // A field that finds no room in its line is for the next one.
+    std::string five_fields;
+    for (int field = 0; field < 5; field++) five_fields += " customers.town";
+    terminal fourth = open("select customers.town from customers\n");
+    talk(fourth, {{"", main_screen},
+                  {"w", "Fld~Where"},
+                  {"ssssss", "no more space in this line"},
+                  {enter, five_fields}});  // without the mark of the current line
 }
 
 TEST_F(wizards_test, between_in_and_abs_with_go_back) {
