@@ -91,6 +91,9 @@ TEST(folder_picker, pages_and_makes_a_new_destination) {
     for (int i = 10; i < 30; i++) store(site.folder("ann", "f" + std::to_string(i)), "");
     mail_desk ann(site, "ann");
     ann.type(right + "c");
+    ann.wait_until(
+        [&] { return ann.find("f19").row >= 0 && ann.find("f19").row == ann.find("<new folder>").row; },
+        "f19 at the head of the second column");
     ann.answer("   more ->", f4);
     ann.answer("<- more   ", f1 + enter);
     ann.answer("Create a new folder", "f12\r");
@@ -144,8 +147,8 @@ TEST(attachment_forms, files_are_checked_listed_and_extracted_under_another_name
     bob.answer("Extract Attachments", "dnowhere\r");
     bob.answer("'nowhere' is not a directory", "\rout\r" + down);
     bob.answer("Description: Figures", "c\rn\r\rold\r");
-    bob.answer("WARNING: out/old exists, Overwrite ?", "\rnew\r");
-    bob.answer("Y       N      N       new", "e");
+    bob.answer("WARNING: out/old exists, Overwrite ?", "\r.\\new\r");
+    bob.answer("Y       N      N       ./new", "e");
     bob.wait_until([&] { return file_text(site.directory / "out/new") == "second\n"; }, "the extracted file");
     EXPECT_EQ(file_text(site.directory / "out/old"), "old\n");
 }

@@ -8,7 +8,7 @@ using namespace keys;
 
 TEST(mail_screens, look_as_they_should) {
     mail_site site;
-    site.deliver("ann", "bob", "Lunch", "At one?\n");
+    site.deliver("ann", "bob", "Lunch", "At one?\nbegin 644 menu\n#0V%T\n`\nend\n");
     site.deliver("ann", "carl", "Stock", "Twelve crates left.\n");
     store(site.notes("ann") / "Lteam", "bob\ncarl\n");
     store(site.notes("ann") / ".TELEDEX", "Zed\tAcme\t111\nMum\tHome\t222\n");
@@ -39,16 +39,62 @@ TEST(mail_screens, look_as_they_should) {
 5|Subject: Lunch
 6|
 7|At one?
-8|*** End of Message ***
-9-19|
+8|
+9|*** Unix-to-Unix attachment ***
+10|*** menu ***
+11|*** End of Message ***
+12-19|
 20|────────────────────────────────────────────────────────────────────────────────
 21|Next Prev N-Subj P-Subj Send Move Copy Delete Reply Forward Print Edit Extra  {r0-3} ^4
 23|Show next screen)"},
-                     {cancel + "x", R"(
+                     {"xa", R"(
+4|To┌─────────────────────────────────────────────────────────────────────────┐
+5|Su│Extract Attachments                                                      │  {u3-21}
+6|  │                                                                         │
+7|At│ Directory: ...│
+8|  │                                                                         │
+9|**│ Extract Delete Convert File Name                                        │
+10|**│◆Y       Y      N       menu                                             │
+11|**│                                                                         │
+12-15|  │                                                                         │
+16|  │ Description:                                                            │
+17-18|  │                                                                         │
+19|  └──Extract─Correct─Directory─Next-scr─Prev-scr────────────────────────────┘  {r5-11} ^12
+21|Next Prev N-Subj P-Subj Send Move Copy Delete Reply Forward Print Edit Extra  {u71-75}
+23|Extract the attachments to disk)"},
+                     {cancel + "c", R"(
+4|To: ann                                      ┌─────────────────────────────────┐
+5|Subject: Lunch                               │ Folders                         │  {u47-53}
+6|                                             │                                 │
+7|At one?                                      │◆<new folder>                    │ ^46
+8|                                             │ general                         │
+9|*** Unix-to-Unix attachment ***              │ Read_Mail                       │  {b47-60}
+10|*** menu ***                                 │                                 │
+11|*** End of Message ***                       │                                 │
+12-17|                                             │                                 │
+18|                                             │ <RETURN> to select folder       │
+19|                                             └─────────────────────────────────┘
+21|Next Prev N-Subj P-Subj Send Move Copy Delete Reply Forward Print Edit Extra  {u34-37}
+23|Type in name to position on entry)"},
+                     {cancel + cancel + "n", R"(
 1|────────────────┬───────────────────────────────────────────────────────────────
-2| Folders        │ Date  Time  From     Size   Subject(s) - 2    Total -    1KB  {u1-14}
-3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch        ┌─────────────────┐
-4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock        │ Extra Options   │  {b1-15 r18-58 u61-73 r78-79}
+2| Folders        │ Date  Time  From     Size   Subject(s) - 1    Total -    1KB  {u1-14}
+3|◆Inbox          │◆Mar 1 09:01 carl        1KB Stock
+4| Read_Mail      │  {b1-15}
+5| general        │
+6-8|                │
+9|                │      ┌────────────────────────────────┐
+10|                │      │ Create a new folder or subject │
+11|                │      │ within the Inbox folder ?      │
+12-13|                │      │                                │
+14|                │      └─────────Folder─Subject─────────┘  {r40-46} ^47
+15-19|                │
+20|────────────────┴───────────────────────────────────────────────────────────────
+21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra  {u10-12}
+23|Create a new subject within the current folder)"},
+                     {cancel + "x", R"(
+3|◆Inbox          │◆Mar 1 09:01 carl        1KB Stock        ┌─────────────────┐
+4| Read_Mail      │                                          │ Extra Options   │  {b1-15 u61-73}
 5| general        │                                          │                 │
 6|                │                                          │ Find Text       │  {r61-75} ^76
 7|                │                                          │ Send to Zorterm │
@@ -64,12 +110,29 @@ TEST(mail_screens, look_as_they_should) {
 17|                │                                          │ Internet        │
 18|                │                                          │ Teledex         │
 19|                │                                          └─────────────────┘
-20|────────────────┴───────────────────────────────────────────────────────────────
 21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra  {u72-76}
 23|Search for text in one or more folders)"},
-                     {"d", R"(
-3|◆Inbox          │◆Mar 1 09:00 bob         1KB Lunch
-4| Read_Mail      │ Ma┌──────────────────────────────────────┐  {b1-14 r18-19 r60-79}
+                     {"c", R"(
+1|────────────────────────────────────────────────────────────────────────────────
+2|
+3|   ┌────────────┐
+4|   │ 7  8  9  * │  CALCULATOR  {r19-28} ^29
+5|   │            │
+6|   │ 4  5  6  / │
+7|   │            │
+8|   │ 1  2  3  + │
+9|   │            │
+10|   │ 0  .  -  = │
+11|   └────────────┘
+12-19|
+20|────────────────────────────────────────────────────────────────────────────────
+21|
+23|)"},
+                     {cancel + "d", R"(
+1|────────────────┬───────────────────────────────────────────────────────────────
+2| Folders        │ Date  Time  From     Size   Subject(s) - 1    Total -    1KB  {u1-14}
+3|◆Inbox          │◆Mar 1 09:01 carl        1KB Stock
+4| Read_Mail      │   ┌──────────────────────────────────────┐  {b1-15}
 5| general        │   │User Defaults                         │  {u21-33}
 6|                │   │                                      │
 7|                │   │Folders                               │  {u21-27}
@@ -84,9 +147,11 @@ TEST(mail_screens, look_as_they_should) {
 16-17|                │   │                                      │
 18|                │   └────────────Accept─Correct────────────┘  {r33-38} ^39
 19|                │
+20|────────────────┴───────────────────────────────────────────────────────────────
+21|Read Send New Move Copy Delete Forward Print Edit Tag Appointments Goto Extra  {u72-76}
 23|Accept the current values)"},
                      {cancel + "f", R"(
-4| Read_Mail      │ Mar 1 09:01 carl        1KB Stock  {b1-14 r18-79}
+4| Read_Mail      │  {b1-15}
 5| general        │
 6|       ┌───────────────────────────────────────────────────────────────┐
 7|       │Find Text                                                      │  {u8-16}
@@ -104,7 +169,7 @@ TEST(mail_screens, look_as_they_should) {
                      {cancel + cancel + "s", R"(
 6|                │        ┌────────────────────────────┐
 7|                │        │                            │
-8|                │        │    2 Mail messages         │
+8|                │        │    1 Mail messages         │
 9|                │        │                            │
 10|                │        │    0 News items            │
 11|                │        │                            │
