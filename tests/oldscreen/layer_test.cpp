@@ -215,6 +215,13 @@ TEST_F(old_screens, commands_are_paged_and_the_screen_comes_back) {
     user.wait_for("Can't change directory to '/no/such'");
     user.type("\r");
     user.wait_for("Type a name");
+    user.type(f3 + down + down + down + "\r");
+    user.wait_for("COMMAND:");
+    EXPECT_EQ(user.find("COMMAND:"), (terminal::position{23, 1}));
+    user.type("expr 4000 + 321\r");
+    user.wait_for("4321");
+    user.type("\r");
+    user.wait_for("Type a name");
     user.type(f3 + "s");
     user.wait_until([&] { return user.echoes(); }, "the shell");
     user.type("exit\r");
