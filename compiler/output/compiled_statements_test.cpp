@@ -176,6 +176,8 @@ const setting settings[] = {
     {0x5E7F44FB, R"(SERIAL bill bill-no ON ERROR SET n = 1 END-ON)"},
     {0xA648B0B1, R"(INITIALISE cust LEAVING code zip SAVE cust RESTORE town FROM cust RESTORE cust LEAVING code)"},
     {0xB8468F36, R"(PUSH cust POP town FROM cust PUSH cust POP cust LEAVING ALL)"},
+    {0, R"(INITIALISE cust LEAVING code nosuch)",
+     "ERROR  Field not defined - 'nosuch'"},
     {0xBE6A27EF, R"(UNLOCK cust UNLOCK ALL UNLOCK ALL LOCAL LOCK-METHOD NO-WAIT LOCK-METHOD WAIT LOCK-METHOD
        WAIT-WITH-TIMEOUT)"},
     {0x1E922EC5, R"(TRANSACTION BEGIN ON cust FREE-LOCKS ON ERROR SET n = 1 END-ON TRANSACTION COMMIT)"},
@@ -196,6 +198,8 @@ const setting settings[] = {
     {0, R"(SELECT *, town FROM cust DETAIL SET n = 1 END-SELECT)",
      "ERROR  Not valid when SELECT * used - 'town'"},
     {0x0D725C6B, R"(SELECT n = MAX(code) FROM cust DETAIL END-SELECT)"},
+    {0, R"(SELECT town FROM cust WHERE code = :bill.code DETAIL SET n = 1 END-SELECT)",
+     "ERROR  Object not declared as NO-JOINS - ':bill.code'"},
     {0xE6F21868, R"(REPORT "Debts" LENGTH 66 DEPTH 60 WIDTH 80 MARGIN 3 FORM TYPE "bill" NO-MESSAGE SPOOL-ONLY ON
        ERROR SET n = 1 END-ON PRINT n PIC zz9 COLUMN 5 BOLD "x" COL 20 NO-NEWLINE SKIP 2 LINES SKIP TO
        LINE 9 NEED 4 PAGE NO-FOOTER NO-HEADER REPORT FINISHED)"},
@@ -206,6 +210,10 @@ const setting settings[] = {
        "n" STATIC REPORT SECTION FINISH REPORT FINISHED)"},
     {0x9FADA583, R"(REPORT DIRECT TO "lp" PRINT n UNDERLINE RIGHT REPORT FINISHED REPORT TO-SCREEN PRINT n REPORT
        FINISHED)"},
+    }},
+    {"OBJECT old TYPE INDEXED FILE \"old\" NO-JOINS RECORD code owed END-RECORD KEY code PROCEDURE main ",
+     " END-PROCEDURE", {
+    {0x58DAD358, R"(SELECT town FROM cust WHERE code = :old.code AND owed > :owed DETAIL SET n = 1 END-SELECT)"},
     }},
 };
 // clang-format on
