@@ -196,6 +196,11 @@ TEST_F(writing, a_file_that_others_use_is_not_left_for_a_new_one) {
             ASSERT_EQ(read_customer(customers, "0001"), 0);
             EXPECT_EQ(amount_of(customers), 0);
         }
+    ASSERT_EQ(read_customer(customers, "0001", get_lock), 0);
+    EXPECT_EQ(open_file_ex(customers, std::nullopt, open_create | open_exclusive, 0, true), -1);
+    EXPECT_EQ(customers.lock_state, lock_record);  // the program goes on with its record
+    set_amount(customers, 8);
+    EXPECT_EQ(update(customers, 0), 0);
 }
 
 TEST_F(writing, a_locked_database_can_only_be_read) {
