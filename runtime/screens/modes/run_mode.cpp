@@ -1,6 +1,4 @@
 // What each mode does when it is chosen.
-#include <utility>
-
 #include "curses/curses.h"
 #include "display/display.h"
 #include "runtime/screens/lists/find.h"
