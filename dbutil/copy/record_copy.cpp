@@ -316,7 +316,7 @@ copy_result record_copy::copy_objs() {
         if (!write_record()) return copy_result::broken_off;
     }
     const int error = iserrno;
-    source.close();
+    if (!plan.is_conversion) source.close();
     if (error != ISERR_END) {
         raise_level(level_warning);
         note_warning();
@@ -342,21 +342,6 @@ static bool open_source(record_reader& source, const std::string& name) {
     return false;
 }
 
-copy_result copy_file(copy_plan& plan) {
-    for (bool is_retry = false;; is_retry = true) {
-        record_reader source(plan.source);
-        if (!open_source(source, plan.source.file)) return copy_result::not_begun;
-        if (!find_room(plan, is_retry)) {
-            if (is_retry) raise_level(level_error);
-            return copy_result::not_begun;
-        }
-        record_copy copy(plan, source);
-        if (!copy.make_dest()) return copy_result::not_begun;
-        const copy_result result = copy.copy_objs();
-        if (!copy.wants_other_device) return result;
-    }
-}
-
 // What was moved to another disk, leaving a link behind. It stays, as others may know it by its own name.
 static std::vector<std::string> files_behind_links(const copy_side& source) {
     const bool is_indexed = source.layout.file_type == 'I';
@@ -369,7 +354,7 @@ static std::vector<std::string> files_behind_links(const copy_side& source) {
     return files;
 }
 
-void rem_source(const copy_side& source) {
+static void rem_source(const copy_side& source) {
     const char* const name = source.file.c_str();
     const bool is_clean = !troubles.warning && !troubles.fatal;
     if (may_ask() && (!is_clean || settings.dontstop == pausing::always)) {
@@ -386,6 +371,24 @@ void rem_source(const copy_side& source) {
         return mess("%s %d %s", text_of(tx::error), iserrno, text_of(tx::removing_old));
     mess("%s", text_of(tx::old_removed));
     for (const std::string& file : left) mess("'%s' %s", file.c_str(), text_of(tx::not_removed));
+}
+
+copy_result copy_file(copy_plan& plan) {
+    for (bool is_retry = false;; is_retry = true) {
+        record_reader source(plan.source);
+        if (!open_source(source, plan.source.file)) return copy_result::not_begun;
+        if (!find_room(plan, is_retry)) {
+            if (is_retry) raise_level(level_error);
+            return copy_result::not_begun;
+        }
+        record_copy copy(plan, source);
+        if (!copy.make_dest()) return copy_result::not_begun;
+        const copy_result result = copy.copy_objs();
+        // Nobody can have stored a record in the old file since it was read, as it is still locked.
+        if (result == copy_result::whole && plan.is_conversion && !settings.copy_data_area)
+            rem_source(plan.source);
+        if (!copy.wants_other_device) return result;
+    }
 }
 
 }  // namespace zorcopy

@@ -14,6 +14,5 @@ enum class copy_result {
 
 // The user may name another directory for the destination.
 copy_result copy_file(copy_plan& plan);
-void rem_source(const copy_side& source);
 
 }  // namespace zorcopy

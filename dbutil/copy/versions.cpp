@@ -137,8 +137,7 @@ static void convert(const definition& object, const definition& old) {
     if (plan.is_conversion) tell_who_shares_file(object, plan.source);
     close_dict();
     if (troubles.fatal) return mess("%s", text_of(tx::cannot_convert));
-    if (copy_file(plan) == copy_result::whole && !settings.loads() && !settings.copy_data_area)
-        rem_source(plan.source);
+    copy_file(plan);
 }
 
 static void unload_file(const definition& object) {

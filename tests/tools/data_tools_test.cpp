@@ -88,9 +88,12 @@ TEST_F(data_tools, zorcopy_asks_before_it_replaces_a_file) {
 
 TEST_F(data_tools, zorcopy_asks_before_it_removes_what_it_could_not_all_copy) {
     fill();
+    firm.run("cp main.op6 old.op6");
     define("", "b", "");
     terminal stopped = start("zorcopy -y");
     stopped.wait_for("Remove old file");
+    // What a clerk stored there would go with it.
+    EXPECT_NE(firm.run("zorspl -b old 2>&1 || true").find("107"), std::string::npos);
     kill(stopped.process(), SIGTERM);
     answer(stopped, "Aborted by signal 15", "\r");
     EXPECT_EQ(stopped.wait_for_end(), 2);
