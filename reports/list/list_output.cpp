@@ -44,11 +44,15 @@ void start_output() {
 
 // --- values ---
 
+// At the end of a line that is too narrow, the first digits alone would be another number.
+static std::string cut_number(int width) {
+    return std::string(static_cast<std::size_t>(width), '?');
+}
+
 std::string number_text(const list_column& column, double number) {
     std::string text = column.shown.whole_text(number);
-    // At the end of a line that is too narrow, the first digits alone would be another number.
     const bool is_cut = !in_table() && column.position + column.width > std::ssize(line);
-    if (is_cut) return std::string(static_cast<std::size_t>(column.width), '?');
+    if (is_cut) return cut_number(column.width);
     return in_table() || std::ssize(text) <= column.width + column.room ? text : column.shown.text(number);
 }
 
@@ -100,14 +104,20 @@ void put_bar_behind(const list_column& column) {
 
 // --- pages ---
 
+static void fill_in(heading_line& heading, const title_value& item) {
+    const std::string text = shown_text(item.value, item.shown, shown_record);
+    const int width = item.shown.width(),
+              end = section.has_labels ? section.label_width : static_cast<int>(line.size());
+    // A text can have more bytes than columns; what stands behind it stays.
+    if (!is_numeric(item.shown.desc))
+        overwrite(heading.text, item.position, text, static_cast<std::size_t>(width));
+    else
+        overwrite(heading.text, item.position, item.position + width > end ? cut_number(width) : text);
+}
+
 void fill_in_heading() {
     for (heading_line& heading : section.heading)
-        for (const title_value& item : heading.values) {
-            // A text can have more bytes than columns; what stands behind it stays.
-            const int room = is_numeric(item.shown.desc) ? longest_line : item.shown.width();
-            overwrite(heading.text, item.position, shown_text(item.value, item.shown, shown_record),
-                      static_cast<std::size_t>(room));
-        }
+        for (const title_value& item : heading.values) fill_in(heading, item);
 }
 
 static void spool_line(const std::u32string& text) {

@@ -133,8 +133,8 @@ class Lists(unittest.TestCase):
               '           0.25          700         south']),
             ('no headings suppress m[1] m[3] display type m[2] money display pic area "XX"', ARRAY,
              ['no| $2|20-JUN-2000|']),
-            ('label width 8 repeating 3 times label line 1 area label line 2 shop "-" qty', SALES,
-             ['north   north   north', 'a   -  5a   - 12b   - 13', 'south', 'b   - 70']),
+            ('label width 9 repeating 3 times label line 1 area label line 2 shop "-" qty', SALES,
+             ['north    north    north', 'a   -  50a   - 120b   - 130', 'south', 'b   - 700']),
             ('label width 4 repeating 2 label line 1 shop subtotal qty with breaks area', SALES,
              ['a   a', 'b', '----', ' 300', 'b', '----', ' 700']),
             ('report width 7 suppress ten', counted(1), ['e    1', '  n', '', '     0']),
@@ -196,6 +196,8 @@ class Lists(unittest.TestCase):
             lines = out.read()
         self.assertIn('??', lines)
         self.assertNotIn('98', lines)
+        self.assertEqual(self.pages('label width 8 repeating 2 label line 1 area qty', data), [['north???']])
+        self.assertIn('north???', self.pages('suppress qty report width 8 title line 2 area qty', data)[0])
 
     def test_pages_turn_when_full_or_asked_and_never_inside_a_block(self):
         for section, count, lengths in [
