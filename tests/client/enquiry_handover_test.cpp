@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "tests/support/expect_holds.h"
 #include "tests/support/scripted_client.h"
 
 namespace {
@@ -110,7 +111,7 @@ static std::string signal_daemon(const std::string& name) {
 TEST_F(enquiry_handover, a_queued_enquiry_lists_the_rows_of_the_typed_value) {
     if (getuid() != 0) GTEST_SKIP() << "the batch daemon is root's";
     site.write_file("parts.enq",
-                    "select part-name bins from parts\n"
+                    "select part-name bins [ 1 ] * input numeric prompt is \"Rate\" from parts\n"
                     "where part-name = input prompt is \"Which part\" and part-name != $1\n");
     site.write_file("mailer", "#!/bin/sh\ncd $TALVEN/data && cat > letter && mv letter mailed\n");
     site.run("cd ..; mv bin built; mkdir bin; cp built/zorsql built/zorlst built/zorpp built/zorbatch bin");
@@ -122,18 +123,20 @@ TEST_F(enquiry_handover, a_queued_enquiry_lists_the_rows_of_the_typed_value) {
     const std::shared_ptr<void> stop_daemon(nullptr, [&](void*) { site.run(signal_daemon("TERM")); });
 
     const std::string as_nobody =
-        "env ZORXMLREPORTS=no setpriv --reuid nobody --regid nogroup --clear-groups zorsql ";
+        "env ZORXMLREPORTS=no ZORDECPT=, setpriv --reuid nobody --regid nogroup --clear-groups zorsql ";
     const auto run_queue = [&] {
         site.run("for turn in $(seq 1200); do [ -e mailed ] && break; " + signal_daemon("USR1") +
                  "; sleep 0.1; done");
         return site.run("cat ?P[0-9]*; rm ?P[0-9]* mailed");
     };
     terminal user(command(as_nobody + "parts bolt"));
+    answer(user, "Rate?", "2,5\r");
     answer(user, "Which part?", "5' 6\"\r");
     answer(user, "Batch queue to place", "\r\r\r");
     user.wait_for("on batch queue 0");
     const std::string list = run_queue();
-    EXPECT_NE(list.find("5' 6\""), std::string::npos) << list;
+    EXPECT_HOLDS(list, "5' 6\"");
+    EXPECT_HOLDS(list, "3,8");
 
     // What others write into the file until then isn't run.
     site.write_file("names.enq", "select part-name from parts\n");

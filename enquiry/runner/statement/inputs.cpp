@@ -152,7 +152,8 @@ static std::optional<input_answer> take_number(const query_input& input, const s
     std::vector<std::uint8_t> bytes(static_cast<std::size_t>(bytesize(desc)));
     store_val(value, desc, bytes.data());
     give_value(input, bytes, desc);
-    if (input.type == column_type::numeric || value == 0) return input_answer{plain_number(value), true};
+    if (value == 0) return input_answer{"0", true};
+    is_external_field = input.type == column_type::numeric;  // literals have a point
     return input_answer{std::string(trimmed(fmt_val(value, desc, input.type))), true};
 }
 
