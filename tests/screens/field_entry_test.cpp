@@ -84,6 +84,22 @@ TEST(field_entry, takes_a_value_that_is_typed_longer_than_its_field_whole_or_not
     user.wait_for("123456 -12345.67 15-SEP-2025 23:30:15 101.21234");
 }
 
+TEST(field_entry, reads_a_number_of_which_a_digit_was_dropped_between_its_commas) {
+    screen_program program(R"(
+        FIELD price PIC 9(5).99  pieces PIC 9(5)
+        PROCEDURE main
+            SET price = 12345.50 SET pieces = 12345
+            ACCEPT price @ 2,10 PIC "99,999.99" DEFAULT price
+            ACCEPT pieces @ 3,10 PIC "99,999" DEFAULT pieces
+            MESSAGE str(price) " " str(pieces)
+        END-PROCEDURE)");
+    terminal user = program.start();
+    press(user, "", "12,345.50");
+    const std::string without_3 = "\a\a\a\33[3~\33[23~";  // F7 and F11 take over what stands there
+    press(user, without_3, "12,345");
+    press(user, without_3, "1245.5 1245");
+}
+
 TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_key) {
     screen_program program(R"(
         FIELD code PIC X(5)  town PIC X(4)  due TYPE DATE  stamp TYPE DATE-TIME  clock TYPE TIME

@@ -67,9 +67,17 @@ static std::optional<double> typed_date_time(std::string_view text, bool stored_
     return static_cast<std::uint32_t>(seconds);
 }
 
+// Who drops a digit of "12,345.50" leaves the comma where it was: that can't be the point.
+static bool has_old_commas(const accept_desc& input, std::string_view text) {
+    std::string rest(text);
+    std::erase(rest, ',');
+    const bool has_point = text.find('.', text.rfind(',')) != text.npos;
+    return (has_point || (decimals(input.desc) == 0 && di_entered.taken > 0)) && !has_odd_parts(rest);
+}
+
 // Some pictures part the digits in a way of their own.
 static bool is_parted_as_shown(const accept_desc& input, std::string_view text, double value) {
-    return !has_odd_parts(text) ||
+    return !has_odd_parts(text) || has_old_commas(input, text) ||
            (!input.edit_mask.empty() &&
             has_odd_parts(fmt_numed_ex(value, input.desc, input.edit_mask, type_letter(input.field()))));
 }
