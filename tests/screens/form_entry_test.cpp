@@ -194,6 +194,27 @@ TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_
     EXPECT_EQ(shop.stored(), "  7 Bonn     14\n");
 }
 
+TEST(form_entry, drops_what_was_typed_on_a_second_page_into_a_field_that_is_closed_then) {
+    const customers shop(0, R"(
+        SCREEN main PRIMARY cust ALLOW search entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            DO more SAME ONCE
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more DETAIL
+            ACCEPT credit @ 3,10 OPTIONAL
+            ACCEPT town @ 4,10 WHEN credit <> 0
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e5\r7\rUlm\r", "Confirm (Y/N)?");
+    press(user, up, "Code?");
+    press(user, "5\r0\r", "Confirm (Y/N)?");
+    user.type(yes + cancel + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), "  5           0\n");
+}
+
 TEST(form_entry, keeps_what_was_typed_on_a_page_for_each_part_that_it_was_called_for) {
     const customers shop(0, R"(
         FIELD a PIC 9 OCCURS 3  i PIC 9

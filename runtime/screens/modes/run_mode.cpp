@@ -13,10 +13,11 @@ static step_end only_if_it_ends_screen(step_end result) {
     return result == step_end::by_exit || result == step_end::by_break ? result : step_end::done;
 }
 
-// On a form the user finds again what he has typed, also when it stands on a second page. One with a file has
-// stored that, and begins with an empty record.
+// On a form the user finds again what he has typed, also when it stands on a second page. On others, too, a
+// field that is passed by then gives it back. One with a file has stored that, and begins with an empty
+// record.
 static step_progress* progress_of_page(op_link routine) {
-    if (!is_form(routine) || primary_object(routine) || !is_page_of(running_step)) return nullptr;
+    if (primary_object(routine) || !is_page_of(running_step)) return nullptr;
     const std::uint8_t* const call = running_step->page_call;
     return &running_step->pages.typed[{call, running_step->pages.calls[call]++}];
 }
