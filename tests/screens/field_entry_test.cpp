@@ -273,6 +273,21 @@ TEST(field_entry, asks_for_a_value_that_fails_when_it_is_checked_again_unasked) 
     user.wait_for("< 1.234>");
 }
 
+TEST(field_entry, stops_finishing_where_validations_send_the_user_back) {
+    screen_program program(R"(
+        FIELD town PIC X(4)  qty PIC 99
+        PROCEDURE main
+            ACCEPT town @ 2,10 DEFAULT "Bern"
+            ACCEPT qty @ 3,10
+                VALIDATIONS IF qty > 50 MESSAGE "Too many" RE-ENTER town OPTIONAL END-IF END-VALIDATIONS
+            MESSAGE "<" town qty ">"
+        END-PROCEDURE)");
+    terminal user = program.start();
+    press(user, "", "town");
+    expect_message(user, "Rome\r60" + finish, "Too many");
+    press(user, "\r40\r", "<Rome40>");
+}
+
 TEST(field_entry, a_closed_field_with_a_bad_default_is_opened_or_ends_the_entry) {
     screen_program program(R"(
         FIELD shown PIC 9  unseen PIC 9
