@@ -77,11 +77,17 @@ static std::uint32_t change_time(const std::string& path) {
     return stat(path.c_str(), &file) == 0 ? static_cast<std::uint32_t>(file.st_mtime) : 0;
 }
 
+// A record may name a device or a pipe, which would be read for ever.
+static bool is_readable_file(const std::string& path) {
+    struct stat file {};
+    return stat(path.c_str(), &file) == 0 && S_ISREG(file.st_mode) && access(path.c_str(), R_OK) == 0;
+}
+
 std::string di_serv_encode_file(bool image, const std::string& path, std::string_view data) {
     const std::string reference = "f," + path;
     // On a button the client takes what stands behind a TAB for another picture, from wherever that says.
     if (std::ranges::any_of(path, [](unsigned char byte) { return byte < ' '; })) return {};
-    if (data.empty() && access(path.c_str(), R_OK) != 0) return is_workstation_path(path) ? reference : "";
+    if (data.empty() && !is_readable_file(path)) return is_workstation_path(path) ? reference : "";
     const bool stored = image && !path.empty();
     const picture wanted{path, change_time(path)};
     if (stored && client_holds(wanted)) return reference;

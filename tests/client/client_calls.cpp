@@ -159,7 +159,8 @@ static void use_services() {
 }
 
 static void send_pictures() {
-    for (const char* path : {"logo", "logo", "C:\\logo", "missing"}) tell(di_load_bitmap(path, path, 0));
+    for (const char* path : {"logo", "logo", "C:\\logo", "missing", "/dev/tty"})
+        tell(di_load_bitmap(path, path, 0));
     std::string bytes(200000, 0);
     for (std::size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<char>(i % 251);
     di_serv_file_trans(di_serv_file_trans(0, di_ft_open), di_ft_bytes, bytes);

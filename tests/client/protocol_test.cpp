@@ -228,9 +228,9 @@ TEST(client_protocol, a_picture_travels_once_and_a_large_file_whole) {
     site.run("printf BM > logo; touch -d @1000 logo");
     scripted_client user({"env", "-C", site.directory, client_calls_path, "pictures"});
     texts sent = conversation(user);
-    sent.resize(6);
+    sent.resize(7);
     EXPECT_EQ(sent, (texts{"si1F1000D;logo", "si1000D;logo\te,Qk0=", "ns3F;f,logo", "ns3F;f,logo",
-                           "ns3F;f,C:\\logo", "ns3F;"}));
+                           "ns3F;f,C:\\logo", "ns3F;", "ns3F;"}));
     std::string bytes(200000, 0);
     for (std::size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<char>(i % 251);
     EXPECT_TRUE(user.transfers[1].data == bytes);
