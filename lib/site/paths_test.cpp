@@ -92,6 +92,10 @@ TEST_F(paths, temporary_files_are_private_and_their_folder_goes_with_the_process
         good &= stat(private_tmp_dir().c_str(), &status) == 0 && (status.st_mode & 0777) == 0700;
         good &= get_tmp_name(memory, 'M') == 0 && memory == "/mem/tmp1_";
         unlink(name.c_str());
+        const std::string before = private_tmp_dir();  // cleaned away, and made by another user
+        good &= rmdir(before.c_str()) == 0 && mkdir(before.c_str(), 0700) == 0 &&
+                chmod(before.c_str(), 0777) == 0 && private_tmp_dir() != before;
+        rmdir(before.c_str());
         std::exit(good ? 0 : 1);
     }
     int status = -1;

@@ -29,9 +29,15 @@ std::string get_tmp_dir() {
     return directory.empty() || is_exchanged ? "/tmp" : directory;
 }
 
+// Where old folders are cleaned away, another user can make one of that name.
+static bool has_private_directory() {
+    struct stat status;
+    return private_directory_owner == getpid() && lstat(private_directory.c_str(), &status) == 0 &&
+           S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & 0777) == 0700;
+}
+
 std::string private_tmp_dir() {
-    if (private_directory_owner == getpid() && eaccess(private_directory.c_str(), W_OK) == 0)
-        return private_directory;
+    if (has_private_directory()) return private_directory;
     std::string directory = get_tmp_dir() + "/talven.XXXXXX";
     if (!mkdtemp(directory.data())) return {};
     if (private_directory_owner == 0) std::atexit(remove_private_directory);
