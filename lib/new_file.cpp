@@ -168,34 +168,36 @@ bool replace_file(const std::string& path, std::string_view text, mode_t new_mod
     return replace(path, path, text, new_mode, content::of_the_file);
 }
 
-// What is written over keeps its rights, and another user may have put it there to read what comes out. He
-// could give it to a group only where he is in it.
+// What is written over keeps its rights, and another user may have put it there to read what comes out,
+// whatever its mode says just now. He could give it to a group only where he is in it.
 static bool is_more_open(const file_rights& old, const std::string& path, mode_t new_mode) {
     const mode_t given = new_mode & mode_of_new_file();
     const bool all_read = given & S_IROTH;
     const bool group_reads = given & (group_of_new_file(path) == old.st_gid ? S_IRGRP : S_IROTH);
-    return (!all_read && ((old.st_mode & 06) || !old.list.empty())) || (!group_reads && (old.st_mode & 060));
+    const bool is_read = old.st_uid != geteuid() || (old.st_mode & 060);
+    return (!all_read && ((old.st_mode & 06) || !old.list.empty())) || (!group_reads && is_read);
 }
 
-// The super-user and the installation's owner may offer one to all.
-static bool lets_in_others(const std::string& path, mode_t new_mode) {
+// The super-user and the installation's owner may offer one to all. An open file is judged, as a colleague
+// can exchange what has the name.
+static bool lets_in_others(int file, const std::string& path, mode_t new_mode) {
     file_rights old;
-    return read_rights(path, old) && old.st_uid != geteuid() && !may_act_as_anybody(old.st_uid) &&
-           is_more_open(old, path, new_mode);
+    return !read_rights(file, old) ||
+           (old.st_uid != geteuid() && !may_act_as_anybody(old.st_uid) && is_more_open(old, path, new_mode));
 }
 
 static bool replace_or_overwrite(const std::string& path, const std::string& old, std::string_view text,
                                  mode_t new_mode, content kind, file_descriptor* made = nullptr) {
     if (replace(path, old, text, new_mode, kind, made)) return true;
     const int reason = errno;
-    const bool may_overwrite = kind != content::output || !lets_in_others(path, new_mode);
-    if (may_overwrite && (reason == EACCES || reason == EPERM)) {
+    if (reason == EACCES || reason == EPERM) {
         // By its name, as a link that leads a reader here may not count for a writer.
         const file_descriptor file(open_rightly_named(path, O_WRONLY));
         struct stat there, meant;
         const bool is_old = file && fstat(file.get(), &there) == 0 && stat(old.c_str(), &meant) == 0 &&
                             is_same_file(there, meant);
-        if (is_old) return overwrite_file(file.get(), text);
+        const bool is_closed = kind != content::output || !lets_in_others(file.get(), path, new_mode);
+        if (is_old && is_closed) return overwrite_file(file.get(), text);
     }
     errno = reason;
     return false;
@@ -217,7 +219,9 @@ static std::optional<file_descriptor> open_stream(const std::string& path) {
     if (fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev && output.st_ino == file.st_ino)
         return file_descriptor(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
     if (S_ISREG(file.st_mode)) return std::nullopt;
-    return file_descriptor(open_rightly_named(path, O_WRONLY | O_NOCTTY));
+    file_descriptor stream(open_rightly_named(path, O_WRONLY | O_NOCTTY));
+    const bool is_exchanged = stream && fstat(stream.get(), &file) == 0 && S_ISREG(file.st_mode);
+    return is_exchanged ? std::nullopt : std::optional(std::move(stream));
 }
 
 bool write_named_output(const std::string& path, std::string_view text, mode_t widest) {
@@ -227,13 +231,15 @@ bool write_named_output(const std::string& path, std::string_view text, mode_t w
     return *stream && write_all(stream->get(), text) && stream->close();
 }
 
-// The super-user leaves a colleague only what lies in that one's own folder.
+// The super-user leaves a colleague only what lies in that one's own folder. There his mask says nothing: it
+// is for its owner to say who uses the program.
 bool give_rights_of_program(file_rights replaced, const std::string& path, int file) {
     if (replaced.st_uid != geteuid()) {
         struct stat folder;
         const bool is_his =
             stat(directory_of(path).c_str(), &folder) == 0 && folder.st_uid == replaced.st_uid;
-        replaced.st_mode &= mode_of_new_file() & S_IRGRP ? 0755 : 0700;
+        const bool stays_his = is_his && geteuid() == 0;
+        replaced.st_mode &= stays_his || (mode_of_new_file() & S_IRGRP) ? 0755 : 0700;
         if (!is_his) replaced.st_uid = geteuid();
     }
     return give_rights_of(replaced, file);
@@ -290,11 +296,14 @@ bool named_output::open(const std::string& path) {
         reason = errno;
         beside.reset();
     }
-    const bool may_overwrite = !lets_in_others(target, 0666);
     errno = reason;
-    if (!may_overwrite || (reason != EACCES && reason != EPERM)) return false;
-    direct = file_descriptor(open_rightly_named(path, O_WRONLY | O_CREAT | O_TRUNC));
-    return static_cast<bool>(direct);
+    if (reason != EACCES && reason != EPERM) return false;
+    direct = file_descriptor(open_rightly_named(path, O_WRONLY | O_CREAT));
+    if (!direct) return false;
+    if (!lets_in_others(direct.get(), target, 0666)) return ftruncate(direct.get(), 0) == 0;
+    direct.close();
+    errno = reason;
+    return false;
 }
 
 bool named_output::finish() {
