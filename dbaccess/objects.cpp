@@ -212,7 +212,8 @@ static void try_memory_file(object_info& object, io_mode mode) {
 
 static int open_old(object_info& object, std::uint32_t flags, bool tolerant) {
     const io_mode mode = (flags & open_read_only ? mode_read_only : 0) |
-                         (flags & open_exclusive ? mode_lock : 0) | (tolerant ? mode_tolerant : 0);
+                         (flags & open_exclusive ? mode_lock : 0) | (tolerant ? mode_tolerant : 0) |
+                         (flags & open_private ? mode_private : 0);
     if (open_call(object, mode) < 0 && iserrno == ENOENT && object.state == 'I')
         try_memory_file(object, mode);
     if (object.scroll && scroll_hooks.reset)

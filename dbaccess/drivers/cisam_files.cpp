@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "dbaccess/drivers/cisam_node.h"
+#include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/isam/keys.h"
 #include "dbaccess/log/logged_changes.h"
 #include "lib/file_rights.h"
@@ -126,7 +127,9 @@ int cisam_open(const io_call& call) {
         isopen(path, (manner & mode_read_only ? ISINPUT : ISINOUT) + (exclusive ? ISEXCLLOCK : ISMANULOCK));
     if (handle < 0) return handle;
     is_file_info info{};
-    if (const int error = check_file(handle, call, info); error != 0) {
+    const bool is_refused =
+        (call.mode & mode_private) && std::ranges::any_of(isfiles(handle), is_colleagues_file);
+    if (const int error = is_refused ? EACCES : check_file(handle, call, info); error != 0) {
         isclose(handle);
         return io_fail(error);
     }

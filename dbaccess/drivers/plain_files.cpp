@@ -14,6 +14,7 @@
 #include "dbaccess/isam/storage.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
+#include "lib/access_grants.h"
 #include "lib/descriptor.h"
 #include "lib/file_rights.h"
 #include "lib/open_to_others.h"
@@ -79,6 +80,12 @@ static int create_privately(const std::string& path, int flags, bool is_asked_fo
     return open_rightly_named(path, flags | O_EXCL, 0600);
 }
 
+bool is_colleagues_file(int file) {
+    struct stat status;
+    return fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid != geteuid() &&
+           !may_act_as_anybody(status.st_uid);
+}
+
 // Also for a user who shares nothing, but where only he can have put a file there.
 static bool is_made_privately(const io_call& call) {
     return (call.mode & mode_private) ||
@@ -89,9 +96,13 @@ int plain_file_open(const io_call& call, int flags) {
     if (call.mode & mode_create) flags |= O_CREAT | (call.mode & mode_keep ? O_EXCL : O_TRUNC);
     flags |= call.mode & mode_read_only ? O_RDONLY : O_RDWR;
     const std::string path(call.path);
-    return flags & O_CREAT && is_made_privately(call)
-               ? create_privately(path, flags, (call.mode & mode_private) != 0)
-               : open_plainly(path, flags);
+    if (flags & O_CREAT && is_made_privately(call))
+        return create_privately(path, flags, (call.mode & mode_private) != 0);
+    file_descriptor file(open_plainly(path, flags));
+    if (!(call.mode & mode_private) || !file || !is_colleagues_file(file.get())) return file.release();
+    file.close();
+    errno = EACCES;
+    return -1;
 }
 
 int plain_file_exists(const io_call& call) {

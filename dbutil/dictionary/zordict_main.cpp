@@ -2,6 +2,9 @@
 //   zordict create NAME              the empty files of a new dictionary
 //   zordict load NAME PROGRAM.op6    enters the objects of a compiled program, or replaces them
 // The program that defines the objects is itself compiled without a dictionary (option -n).
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -12,6 +15,7 @@
 #include "dbaccess/dictionary/dictionary_files.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbutil/dictionary/dictionary_load.h"
+#include "lib/access_grants.h"
 #include "lib/file_contents.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
@@ -25,13 +29,16 @@ static std::vector<std::uint8_t> read_program(const std::string& path) {
     return {bytes->begin(), bytes->end()};
 }
 
-// The one of this folder comes first, as `create` makes it here. Else the search path tells.
+// The one of this folder comes first, as `create` makes it here, but not a colleague's. Else the search path
+// tells.
 static std::string name_to_load(const std::string& name) {
     const std::size_t mark = name.starts_with(':');  // of a file on this machine
     std::error_code error;
     const std::string path = std::filesystem::absolute(name.substr(mark), error);
+    struct stat made {};
     const bool is_here = (mark || use_network <= 0) &&
-                         std::filesystem::exists(dictionary_files[object_file].path(path) + ".idx", error);
+                         stat((dictionary_files[object_file].path(path) + ".idx").c_str(), &made) == 0 &&
+                         (made.st_uid == geteuid() || may_act_as_anybody(made.st_uid));
     return is_here ? name.substr(0, mark) + path : name;
 }
 

@@ -315,7 +315,7 @@ END
         EXPECT_EQ(site().as(user, compile), shown);
     }
     site().as("ann", "mkdir own; touch own/stock.op6");
-    EXPECT_EQ(site().as("root", "cd own; " + compile), "ann 640\n") << "what is hers stays so";
+    EXPECT_EQ(site().as("root", "umask 077; cd own; " + compile), "ann 640\n") << "what is hers stays so";
 }
 
 TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_gets_into_none) {
@@ -645,6 +645,25 @@ TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_thre
         EXPECT_EQ(site().as("ann", "cat notes.* mine/* 2> ~/out | grep -c earns; true"), "0\n");
     }
     site().as("carl", "rm -f notes.*");
+}
+
+TEST_F(rights, private_records_and_definitions_get_into_no_file_that_a_colleague_has_made) {
+    site().write_file("../programs/secret.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT letter TYPE TEXT FILE "letter" RECORD words END-RECORD
+        OBJECT pay TYPE INDEXED FILE "pay" RECORD words END-RECORD KEY IS words
+        PROCEDURE main
+          SET words = "carl earns 4711"
+          OPEN letter CREATE PRIVATE ON ERROR MESSAGE str(FILE-STATUS) ELSE INSERT letter END-ON
+          OPEN pay CREATE PRIVATE ON ERROR MESSAGE str(FILE-STATUS) ELSE INSERT pay END-ON
+        END-PROCEDURE)");
+    site().as("carl", "cd ../programs; zorcmp -ln secret; rm -f own*; zordict create own");
+    site().as("ann", "zorspl -b 0 secret; chmod 666 letter pay.*; zordict create own");
+    EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; rm letter pay.*"), "13\n13\n");
+    EXPECT_EQ(site().as("carl", R"(for again in 1 2; do zorspl -b 0 secret; done; grep -c earns letter
+        ZORPATH=$PWD/../programs zordict load own ../programs/secret.op6 > ~/out
+        grep -l pay ../programs/ownO4.dat ownO4.dat; rm letter pay.* own*)"),
+              "2\n../programs/ownO4.dat\n");
 }
 
 TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
@@ -1921,6 +1940,9 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     site().as("ann", "umask 077; echo mine | tee hers.dat > hers.idx");
     const std::string backs_up = "backup=~/",
                       left = "\nls -d ~/backup+*-2*; test -s ../log/books && echo logged";
+    site().as("ann", "cd ../log; mv books kept; mkfifo books");
+    EXPECT_EQ(carl_types("recovery.md", backs_up, left + "; echo goes on"), "goes on\n");
+    site().as("ann", "cd ../log; mv kept books");
     EXPECT_EQ(carl_types("recovery.md", backs_up, left), "logged\n");
     site().as("ann", "mv hers.* ~");
     const std::string in_other_database =
@@ -1934,6 +1956,7 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     site().as("carl", R"(umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*
         mv notes.dat ../log; ln -s ../log/notes.dat .
         cp -r ~/other $(ls -d ~/backup+*-2* | sed 's/-2.*//')-2026-2999-12-31-2359)");
+    site().as("ann", "mv .zor_db ~; mkdir .zor_db");
     EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", R"(
         stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db; mv -n replaced-*/hers.* .)"),
                  "created\n600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 "
@@ -1941,7 +1964,7 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     EXPECT_EQ(site().as("carl", "grep -c 4711 notes.dat pay.dat slip"), "notes.dat:1\npay.dat:1\nslip:1\n");
     EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
     site().as("carl", R"(: > ../log/books
-        rm -rf ~/backup+* ~/other ../log/notes.dat replaced-* x.dat* notes.* pay.* rise.* hers.* slip)");
+        rm -rf ~/backup+* ~/other ../log/notes.dat replaced-* .zor_db.* x.dat* notes.* pay.* rise.* hers.* slip)");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
