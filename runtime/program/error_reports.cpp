@@ -29,6 +29,7 @@
 #include "runtime/program/command_words.h"
 #include "runtime/program/database_error.h"
 #include "runtime/program/error_mail.h"
+#include "runtime/program/program_end.h"
 #include "runtime/program/signals.h"
 #include "runtime/program/table_access.h"
 #include "runtime/program/working_directory.h"
@@ -105,7 +106,8 @@ static void settle_data() {
     if (prg_main && prg_main->current && prg_main->current != prg) set_prg_ptrs(prg_main->current);
     if (must_backout < 0) stop_exit_all();
     if (_fatal_error >= 0) undo_transaction();
-    if (!_fatal_io && !_fatal_error) close_all(true);
+    const bool goes_on = api_jmp_ok && !prg_main->caller;  // a service, with its temporary files and places
+    if (!_fatal_io && !_fatal_error) close_all(!goes_on);
     close_all_scroll_fds();
 }
 

@@ -77,7 +77,7 @@ static void forget_routines_of(prg_rec& program, const spool_reports& earlier_re
     }
 }
 
-static void start_clean(main_program& main, const spool_reports& earlier_reports) {
+static void start_clean(main_program& main, const spool_reports& earlier_reports, const std::string& folder) {
     main.frame = nullptr;
     main.current = &main;
     for (const auto& library : main.loaded) forget_routines_of(*library, earlier_reports);
@@ -88,7 +88,10 @@ static void start_clean(main_program& main, const spool_reports& earlier_reports
     unlockall();
     end_lock_wait();
     free_unfinished_libraries(main);
-    changedir(main.directory);  // the error may have come on the way to a child's
+    if (main.directory != folder)
+        change_data_directory(folder, true, false);
+    else
+        changedir(folder);  // the error may have come on the way to a child's
     sp = -1;
     curr_sub = no_sub_error = escape = sub_screen = _in_error = 0;
     lu_fld = lu_ob = 0;
@@ -103,6 +106,7 @@ template <typename Work>
 static bool survives(Work work) {
     main_program& main = *prg_main;
     const spool_reports earlier_reports = begun_reports(main);
+    const std::string folder = main.directory;
     try {
         const scoped_value returns_here(api_jmp_ok, true);
         work();
@@ -112,7 +116,7 @@ static bool survives(Work work) {
         error_log().add("zorapi", "Internal error in operations table - '" +
                                       (main.current ? main.current : &main)->path + "'");
     }
-    start_clean(main, earlier_reports);
+    start_clean(main, earlier_reports, folder);
     return false;
 }
 

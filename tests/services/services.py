@@ -246,17 +246,19 @@ class Service(Fixture):
               ["echo one=1", "echo (one)", "echo (one[x]=1)", "echo (one='a)", "echo (one='a' b)", "echo () x"])])
         self.assertRegex((self.data / "calls").read_text(), r"^started,\d+,\d+\necho,")
 
-    def test_a_failed_call_leaves_nothing(self):
+    def test_a_failed_call_leaves_and_takes_nothing(self):
         peer = self.service()
         peer.call("put (key-no=1, words=kept)")
         (self.data / "refuse").touch()
         self.assertEqual(peer.call("spoil (how=library)"), refusal("Fatal application error"))
         (self.data / "refuse").unlink()
-        for how in "subscript", "abort", "library", "select", "open", "library":
+        self.assertEqual(peer.call("elsewhere"), refusal("Fatal application error"))
+        for price, how in enumerate(["subscript", "abort", "library", "select", "open", "library"], 1):
             reply = refusal("Transaction not comitted" if how == "open" else "Fatal application error")
             self.assertEqual(peer.call(f"spoil (how={how})"), reply)
             self.assertEqual(self.records(), ["1", "kept"], how)
             self.assertEqual(peer.call("fetch-one (key-no=1)"), 'status=0 (words="kept")', how)
+            self.assertEqual(peer.call("next-price"), f'status=0 (found="{price}")', how)
         self.assertEqual(peer.call("with-child"), 'status=0 (outcome="went on")')
         self.assertEqual(self.records(), ["1", "kept"])
         self.assertIn("MESSAGE: in a library that is ready", (site / "lib/error.log").read_text())
