@@ -205,7 +205,12 @@ bool record_writer::create(record_reader& source, bool is_there) {
     const bool is_indexed = layout.file_type == 'I';
     const bool is_special =
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
-    if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
+    if (is_special || layout.file_type == 'N') {
+        if (!open_in_place(mode_create)) return false;
+        const int opened = in_place ? in_place.get() : file_of_records(layout.file_type, target.handle());
+        const bool is_exchanged = is_special && fstat(opened, &status) == 0 && S_ISREG(status.st_mode);
+        return !is_exchanged || fail(EACCES);  // a colleague has put a file of his there meanwhile
+    }
     const narrower_mask mask(source.mode_of_copy(target.path()));
     const std::string old = target.path() + (is_indexed ? ".dat" : "");
     if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
