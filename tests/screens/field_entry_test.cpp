@@ -274,18 +274,21 @@ TEST(field_entry, asks_for_a_value_that_fails_when_it_is_checked_again_unasked) 
 }
 
 TEST(field_entry, stops_finishing_where_validations_send_the_user_back) {
-    screen_program program(R"(
-        FIELD town PIC X(4)  qty PIC 99
-        PROCEDURE main
-            ACCEPT town @ 2,10 DEFAULT "Bern"
-            ACCEPT qty @ 3,10
-                VALIDATIONS IF qty > 50 MESSAGE "Too many" RE-ENTER town OPTIONAL END-IF END-VALIDATIONS
-            MESSAGE "<" town qty ">"
-        END-PROCEDURE)");
-    terminal user = program.start();
-    press(user, "", "town");
-    expect_message(user, "Rome\r60" + finish, "Too many");
-    press(user, "\r40\r", "<Rome40>");
+    for (const auto& [how, typed] : {std::pair("OPTIONAL", "\r40\r"), std::pair("AUTO", "40\r")}) {
+        screen_program program(R"(
+            FIELD town PIC X(4)  qty PIC 99
+            PROCEDURE main
+                ACCEPT town @ 2,10 DEFAULT "Bern"
+                ACCEPT qty @ 3,10
+                    VALIDATIONS IF qty > 50 MESSAGE "Too many" RE-ENTER town )" +
+                               std::string(how) + R"( END-IF END-VALIDATIONS
+                MESSAGE "<" town qty ">"
+            END-PROCEDURE)");
+        terminal user = program.start();
+        press(user, "", "town");
+        expect_message(user, "Rome\r60" + finish, "Too many");
+        press(user, typed, "<Rome40>");
+    }
 }
 
 TEST(field_entry, a_closed_field_with_a_bad_default_is_opened_or_ends_the_entry) {

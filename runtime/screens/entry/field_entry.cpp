@@ -291,7 +291,7 @@ walk_stop entry_walk::after_enter(bool stored) {
         const std::int16_t pending = std::exchange(have_pending_key, 0);
         const di_key pointed_at = x_field_id;
         const walk_stop stop = run(validations);
-        if (stop == walk_ended || re_enter == 0 || re_enter == re_enter_automatic) {
+        if (stop == walk_ended || re_enter == 0) {
             have_pending_key = pending;
             x_field_id = pointed_at;
             x_mouse_row = x_mouse_col = 0;
