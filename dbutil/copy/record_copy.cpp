@@ -367,8 +367,10 @@ static void rem_source(const copy_side& source) {
         return;
     }
     const std::vector<std::string> left = files_behind_links(source);
-    if (!data_file(source.layout, source.file).erase())
+    if (!data_file(source.layout, source.file).erase()) {
+        raise_level(level_warning);  // older programs go on using it
         return mess("%s %d %s", text_of(tx::error), iserrno, text_of(tx::removing_old));
+    }
     mess("%s", text_of(tx::old_removed));
     for (const std::string& file : left) mess("'%s' %s", file.c_str(), text_of(tx::not_removed));
 }
