@@ -129,7 +129,7 @@ static bool run_in_process(op_link record, bool quiet) {
     child_program child;
     std::string name = cmd_move(table_get(record, run_rec::name));
     child.parameters = parameter_words(record, array_counts::as_one);
-    prepare_child(child, std::move(name), home && use_network <= 0 ? current_directory() : directory);
+    prepare_child(child, std::move(name), home ? start_directory() : directory);
     bool ran, other_log;
     std::optional<function_scope> functions(std::in_place);
     {

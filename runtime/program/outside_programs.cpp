@@ -10,6 +10,7 @@
 
 #include "curses/curses.h"
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/remote/server_link.h"
 #include "display/client/client_info.h"
 #include "display/client/services.h"
 #include "display/display.h"
@@ -128,11 +129,27 @@ struct told_values {
     told_values& operator=(const told_values&) = delete;
 };
 
+// On the default server the new program begins in the folder where this one is.
+struct told_folder {
+    std::string before = environment_text("ZORSERVER");
+    told_folder() {
+        if (use_network != 1 || before.empty()) return;
+        const std::string directory = start_directory();
+        if (!directory.empty()) put_env("ZORSERVER", before.substr(0, before.find(':')) + ':' + directory);
+    }
+    ~told_folder() {
+        if (!before.empty()) put_env("ZORSERVER", before);
+    }
+    told_folder(const told_folder&) = delete;
+    told_folder& operator=(const told_folder&) = delete;
+};
+
 }  // namespace
 
 static int start_and_wait(const outside_run& run) {
     if (is_for_workstation(run)) return run_on_client(run);
     const told_values values(run);
+    const told_folder folder;
     const std::string& program = run.words[0];
     if (hooks.x_windows() && run.has(run_rec::background)) return fexec(program, run.words) < 0 ? -1 : 0;
     not_safe();

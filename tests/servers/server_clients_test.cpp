@@ -187,9 +187,13 @@ TEST_F(server_clients, find_their_files_after_changing_the_folder_there) {
             PROCEDURE main
                 IF cd("deeper") SET a = 1 OPEN i CREATE INSERT i CLOSE i END-IF
                 IF cd("..") AND cd("deeper") SET a = 0 GET i FIRST MESSAGE "found " str(a) END-IF
+                CALL "where" CALL "where" EXTERNAL COMMAND "sh" PARAMETERS "-c" "$TALVEN/bin/zorspl -b where"
+                IF cd("..") CALL "where" HOME "deeper" CALL "where" HOME "deeper" EXTERNAL CALL "where" END-IF
             END-PROCEDURE
 END
-        "$TALVEN/bin/zorcmp" -ln there && "$TALVEN/bin/zorspl" -b there | grep -q '^found 1')sh";
+        echo 'PROCEDURE main MESSAGE dir END-PROCEDURE' > where.spl
+        "$TALVEN/bin/zorcmp" -ln there where && "$TALVEN/bin/zorspl" -b there > told && cat told >&2
+        grep -q '^found 1' told && [ $(grep -c '/deeper$' told) = 5 ] && tail -n 1 told | grep -vq deeper)sh";
     EXPECT_EQ(client_status(start_client([] { return execl("/bin/sh", "sh", "-c", command, nullptr); })), 0);
     EXPECT_TRUE(std::filesystem::exists(data / "deeper/main.idx"));
 }
