@@ -13,11 +13,13 @@
 #include "display/widgets/command_list.h"
 #include "display/widgets/menus.h"
 #include "display/widgets/owned_window.h"
+#include "lib/letters.h"
 #include "lib/rightful_names.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
+#include "lib/small_letters.h"
 #include "lib/text.h"
 
 std::string cmnd_def_home;
@@ -121,8 +123,7 @@ static bool run_cmnd(const site_command& chosen) {
 // Without the marks of hot letters, which nobody types.
 static bool starts_as_typed(std::string label, std::string_view typed) {
     for (std::size_t at = 0; (at = label.find('&', at)) != label.npos; ++at) label.erase(at, 1);
-    map2lower(label);
-    return label.starts_with(typed);
+    return small_letters(label).starts_with(small_letters(typed));
 }
 
 int fast_key(const std::vector<site_command>& commands,
@@ -139,13 +140,14 @@ int fast_key(const std::vector<site_command>& commands,
         }
         int matches = 0;
         if (key >= ' ') {
-            map2lower(typed += static_cast<char>(key));
+            typed += static_cast<char>(key);
+            if (whole_characters(typed, typed.size()).size() < typed.size()) continue;  // more bytes come
             for (std::size_t i = 0; i < commands.size(); ++i)
                 if (starts_as_typed(commands[i].label, typed)) ++matches, last_match = static_cast<int>(i);
         }
         if (matches == 1) return last_match;
         if (key == di_key_backspace && !typed.empty())
-            typed.pop_back();
+            typed.resize(whole_characters(typed, typed.size() - 1).size());
         else if (matches == 0)
             disp_beep();
     }

@@ -1,4 +1,8 @@
+#include "display/widgets/command_list.h"
+#include "display/widgets/command_window.h"
 #include "display/widgets/dialogs.h"
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "tests/support/test_screen.h"
 
@@ -102,6 +106,21 @@ TEST_F(menus, place_and_size_their_buttons) {
     center_menu(window, table, 8);
     EXPECT_EQ(table[0].col, 11);
     EXPECT_EQ(table[1].col, 20);
+}
+
+TEST_F(menus, run_a_command_by_whole_letters_of_its_label) {
+    const scoped_value utf8(_multi_byte_data, 'M');
+    const std::vector<site_command> commands{{.label = "Πελάτες"}, {.label = "&Date"}};
+    for (const auto& [typed, command] : {std::pair{"d", 1}, {"π", 0}, {"Ωπ", no_command}, {"Ω\b\bπ", 0}}) {
+        std::string_view keys = typed;
+        const auto ask = [&](const std::string&) -> int {
+            if (keys.empty()) return di_key_cancel;
+            const int key = static_cast<unsigned char>(keys[0]);
+            keys.remove_prefix(1);
+            return key == '\b' ? di_key_backspace : key;
+        };
+        EXPECT_EQ(fast_key(commands, ask), command) << typed;
+    }
 }
 
 TEST_F(boxes, show_long_messages_whole_and_at_most_four_lines) {

@@ -18,6 +18,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
+#include "lib/small_letters.h"
 #include "lib/text.h"
 
 static void report(bool wanted, int text, const std::string& path) {
@@ -223,9 +224,9 @@ int find_mail_help(const mail_help_list& list, std::string_view text) {
 }
 
 int find_first_mail_help(const mail_help_list& list, std::string_view prefix) {
-    const std::string wanted(prefix);
+    const std::string wanted = small_letters(prefix);
     const auto found = std::ranges::find_if(list, [&](const mail_help_entry& entry) {
-        return strncasecmp(entry.name.c_str(), wanted.c_str(), wanted.size()) >= 0;
+        return small_letters(entry.name).compare(0, wanted.size(), wanted) >= 0;
     });
     return static_cast<int>(found - list.begin()) - (found == list.end());
 }

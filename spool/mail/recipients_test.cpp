@@ -1,5 +1,7 @@
 #include "spool/mail/recipients.h"
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "tests/support/installation_fixture.h"
 
@@ -33,6 +35,8 @@ TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_addres
     for (const auto& [text, index] : cases) EXPECT_EQ(find_mail_help(list, text), index) << text;
     EXPECT_EQ(find_first_mail_help(list, "l"), 5);
     EXPECT_EQ(find_first_mail_help(list, "zz"), 6);
+    const scoped_value utf8(_multi_byte_data, 'M');
+    EXPECT_EQ(find_first_mail_help({{.name = "Ψαράς"}, {.name = "Щукин"}}, "ψ"), 0);
     EXPECT_EQ(split_email_name("a!b!dora").host, "@a!b");
     EXPECT_EQ(split_email_name("a!bob@far").name, "a!bob");
 }

@@ -5,7 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "lib/text.h"
+#include "lib/letters.h"
+#include "lib/small_letters.h"
 
 class type_ahead {
   public:
@@ -15,16 +16,14 @@ class type_ahead {
         if (now - last_key >= pause) letters.clear();
         last_key = now;
         letters += static_cast<char>(character);
-        map2lower(letters);
     }
     void clear() { letters.clear(); }
     std::size_t size() const { return letters.size(); }
 
     // Below 0 for a name that sorts before the letters, 0 for one that begins with them.
     int compare(std::string_view name) const {
-        std::string start(name.substr(0, letters.size()));
-        map2lower(start);
-        return start.compare(letters);
+        const std::string typed = small_letters(whole_characters(letters, letters.size()));
+        return small_letters(name).compare(0, typed.size(), typed);
     }
 
     // The first of `count` names that begins with the letters, else the first that sorts behind them, else
