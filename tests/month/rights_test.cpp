@@ -662,7 +662,7 @@ TEST_F(rights, private_records_and_definitions_get_into_no_file_that_a_colleague
     EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; rm letter pay.*"), "13\n13\n");
     EXPECT_EQ(site().as("carl", R"(for again in 1 2; do zorspl -b 0 secret; done; grep -c earns letter
         ZORPATH=$PWD/../programs zordict load own ../programs/secret.op6 > ~/out
-        grep -l pay ../programs/ownO4.dat ownO4.dat; rm letter pay.* own*)"),
+        grep -l pay ../programs/ownO4.dat ownO4.dat; rm letter pay.* own*.*)"),
               "2\n../programs/ownO4.dat\n");
 }
 

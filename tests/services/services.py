@@ -381,7 +381,7 @@ class Manager(Fixture):
         self.assertRegex(peer.ask("WHO"), r'^status=0 \(type="attach", version="1.1", host="[^"]+", name="firm", '
                          rf'max-con="20", api-timeout="300", data-dir="{self.data.name.lower()}", '
                          r'program\[0\]="shop", max\[0\]="3"\)$')
-        names = "started put fetch-one echo large spoil with-child slow invoice journal".split()
+        names = "next-price started put fetch-one echo large spoil elsewhere with-child slow invoice journal".split()
         self.expect(peer.ask, [
             ("api-list (program=SHOP)", "status=0 (" + ", ".join(f'api[{i}]="{n}"' for i, n in enumerate(names)) + ")"),
             ("api_params\t(program='shop', api=Echo)",
