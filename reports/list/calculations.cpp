@@ -77,6 +77,15 @@ static void newfield(list_column& column, code_link value) {
     if (makes_text(value)) column.shown.desc = shown_length(column.shown.desc);
 }
 
+// A later text may be longer than the first: cut, it would join groups that differ behind the cut.
+static void lengthen(list_column& column, code_link value) {
+    const field_desc made = form_of_value(fd_float).desc;
+    column.desc = std::max(column.desc, made);
+    const bool has_picture = column.shown.mask_width > 0;
+    if (!has_picture)
+        column.shown.desc = std::max(column.shown.desc, makes_text(value) ? shown_length(made) : made);
+}
+
 static bool read_operator(assignment& set) {
     const std::optional<stack_operation> operation = assignment_operation(getword());
     if (!operation) return reject(ce_syntax);
@@ -99,6 +108,7 @@ static bool read_assignment(assignment& set, set_kind kind) {
     if (!read_operator(set) || !read_value(set.value)) return false;
     if (is_new && !(set.combine && shape.alpha())) newfield(target, set.value.chain);
     if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
+    if (shape.alpha()) lengthen(target, set.value.chain);
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }
 

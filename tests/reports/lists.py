@@ -163,6 +163,11 @@ class Lists(unittest.TestCase):
              '1 75.00/2 240.00/3 1300.00/4 175.00/---------/1790.00'),
             ('suppress area shop price if qty > 200 set kind = "big" else_if shop = "b" or qty < 60 set kind = upper_case(shop)\n'
              'else if qty > 0 set kind = "x" end end_if', '50 A/120 x/130 B/700 big'),
+            ('suppress area shop price if qty < 100 set age = "new" else-if qty < 130 set age = "over 10" else set age = "over 20" end\n'
+             'subtotal qty with breaks age', '50 new/----/50/120 over 10/----/120/130 over 20/700 over 20/----/830'),
+            # A picture shortens what is shown, not what the groups go by.
+            ('suppress area shop price set age = "new" display pic age x(4) if qty > 60 set age = concat("over" str(qty)) end\n'
+             'subtotal qty with breaks age', '50 new/----/50/120 over/----/120/130 over/----/130/700 over/----/700'),
             ('suppress shop qty price total qty subtotal price with breaks area set total twice = total qty * 2\n'
              'set subtotal net = subtotal price - 1 with breaks area set total more = twice + 1',
              'north/north/north/price = 13.50/net = 12.50/south/price = 0.25/net = -0.75/'
