@@ -175,9 +175,10 @@ struct line_editor {
     }
 
     bool type_key(char character) {
-        // The beep would drop what else is pasted.
-        if (is_full()) past_end += character + x_drop_paste();
-        return type(character);
+        const std::string pasted = is_full() ? x_drop_paste() : "";  // the beep would drop it
+        if (type(character)) return true;
+        past_end += character + pasted;
+        return false;
     }
     bool copy_next() {
         const bool takes_over = inserting != 1;  // else the character stands there twice
@@ -213,6 +214,7 @@ int line_editor::run(bool mandatory) {
             if (msgflag) clrmsg();
             return key;
         }
+        typed.heed(key);
         switch (key) {
             case di_key_enter:
                 if (text.empty() && mandatory)

@@ -197,12 +197,17 @@ int get_a_chr() {
 bool typed_bytes::fit(char byte, std::size_t size, std::size_t maximum) {
     if (continues_character(byte)) return taken;
     int length = _multi_byte_data == 'M' ? utf8_length(byte) : 1;
-    taken = size + static_cast<std::size_t>(length) <= maximum;
+    taken = !had_no_room && size + static_cast<std::size_t>(length) <= maximum;
+    had_no_room = !taken;
     if (!taken) {
         forget_last_letter();
         disp_beep();
     }
     return taken;
+}
+
+void typed_bytes::heed(int key) {
+    if (key < di_key_tab && key != di_key_enter) had_no_room = false;
 }
 
 int di_curses_get_char_all(WINDOW* window, const key_rules* rules) {

@@ -65,7 +65,9 @@ cell editing_attributes();  // a field's look while it is edited
 // Where the data is UTF-8, a character has several bytes, and each comes as a key of its own.
 struct typed_bytes {
     bool taken = false;
+    bool had_no_room = false;  // for a long letter: a shorter one behind it doesn't take its place
     bool fit(char byte, std::size_t size, std::size_t maximum);  // all of a character or none; beeps
+    void heed(int key);                                          // each one: those that edit make a new start
 };
 
 int get_a_chr();  // the next key, as a di_key_code

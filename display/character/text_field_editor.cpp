@@ -260,6 +260,7 @@ int text_editor::run() {
     for (;;) {
         draw();
         int key = read_key();
+        typed.heed(key);
         switch (key) {
             case di_key_right:
             case di_key_copy: right(); break;

@@ -130,6 +130,11 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
     } cases[] = {
         {"léx\r", "line 3 [éx]", "éxd "},
         {"léééééé€a\r", "line 12 [éééééé]", "éééééé "},
+        // Nothing takes the place of a letter that had no room, until an edit.
+        {"labcdefghijk€xé\r", "line 11 [abcdefghijk]", "abcdefghijk "},
+        {"labcdefghijk€x" + backspace + "xy\r", "line 12 [abcdefghijxy]", "abcdefghijxy "},
+        {"labcdefghijke\u0301x\r", "line 11 [abcdefghijk]", "abcdefghijk "},  // two parts of one letter
+        {"t" + std::string(81, 'a') + "€x" + rest, "text 99 [", "late"},
         {"lé€" + backspace + backspace + "b\r", "line 1 [b]", "bld "},
         {"l€" + erase + rest, "line 4 [€d]", "€dd "},
         {"n" + copy + copy + "\r", "narrow 5 [é€]", "é€ßab"},
