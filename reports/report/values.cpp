@@ -107,7 +107,9 @@ void push_value(const rpt_column& column, const std::uint8_t* occurrence) {
 void store_value(const rpt_column& column, std::uint8_t* occurrence) {
     const field_desc desc = column.desc;
     if (!is_numeric(desc)) return store(occurrence, desc, column.type);
-    const double number = stack[sp].number, kept = desc & fd_signed ? number : std::fabs(number);
+    // A plain number may lose its sign, as in a program. A date or time below 0 would become another one.
+    const bool drops_sign = !(desc & fd_signed) && !is_date_or_time(column.type);
+    const double number = stack[sp].number, kept = drops_sign ? std::fabs(number) : number;
     if (std::isnan(number)) stack[sp].number = 0;
     store(occurrence, desc, column.type);
     if (std::isnan(number) || !(desc & fd_float || holds_number(occurrence, desc, kept)))

@@ -122,6 +122,9 @@ TEST_F(enquiry_report, prints_what_its_source_says) {
          "for i = 1 to x if i < 3 print i end end switch x case 0 print 0 else print x t end end",
          "1| 1.6  1.6|???? ????|"},
         {"define t pic 99 detail set t += qty * 500 print t pic zzzz9", " 5000| 7500|11000|11500|?????|"},
+        {"define t type time d type date n pic 9 report header set t = 8:00 - 10:00 set d = 5 - 50000 "
+         "set n = 0 - 7 print t d n set t = 10:00 - 8:00 print t set t -= 3:00 print t",
+         "???????? ??????????? 7|02:00:00|????????|"},
         // pages
         {"depth 3 report header page header print 'p' page_no pic 9 footer print 'f' line_no pic 9 detail "
          "print qty",
