@@ -246,6 +246,31 @@ TEST(form_entry, drops_what_was_typed_on_a_second_page_that_is_not_opened_any_mo
     }
 }
 
+TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_after_it_was_typed_over) {
+    for (const std::string screen : {"", " FORM-ENTRY", " REVIEW OCCURS 3"}) {
+        const customers shop(1, "SCREEN main PRIMARY cust" + screen + R"( ALLOW search correct DETAIL
+                ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+                ACCEPT credit @ 2,20 HELP "Credit?"
+                ACCEPT town @ 2,30 WHEN credit <> 0 HELP "Town?"
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Correct");
+        for (const std::string& end : {enter, finish}) {
+            press(user, "c", "Credit?");
+            press(user, "7\r", "Town?");
+            press(user, "late\r", "Confirm (Y/N)?");
+            press(user, up, "Town?");
+            press(user, up, "Credit?");
+            press(user, "0" + end, "Confirm (Y/N)?");
+            press(user, yes, "Correct");
+        }
+        user.type(cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), " 10 town10    0\n") << screen;
+    }
+}
+
 TEST(form_entry, keeps_what_was_typed_on_a_page_for_each_part_that_it_was_called_for) {
     const customers shop(0, R"(
         FIELD a PIC 9 OCCURS 3  i PIC 9

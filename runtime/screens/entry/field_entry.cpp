@@ -142,7 +142,7 @@ maybe_stop entry_walk::pass_over() {
     if (when(input.get(rec::when)) && !input.has(rec::from_display) && !(returning && input.has(closed)))
         return std::nullopt;
     if (!returning) {
-        show_field(input, true);
+        show_passed(input, progress);
         return onwards();
     }
     if (const op_link previous = input.get(rec::previous)) return walk_stop(previous);
@@ -321,7 +321,7 @@ walk_stop entry_walk::after_finish_key() {
     }
     // The user may just have opened by a WHEN or IF what he passes over.
     for (walk_stop at = onwards(); at && at.code() != op_confirm; at = walk_stop(next_on_way(at.operation())))
-        if (is_input_operation(at.code())) show_field(get_acc(at.operation(), true), true);
+        if (is_input_operation(at.code())) show_passed(get_acc(at.operation(), true), progress);
     for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
         if (table_get(operation, op_record::code) == op_confirm) return walk_stop(operation);
     return walk_ended;
@@ -408,7 +408,7 @@ walk_stop entry_walk::turn(op_link operation) {
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
     if (!progress) return enter_field();
-    note_first_page(going_back);
+    if (progress->is_new_record || is_form(routine)) note_first_page(going_back);
     progress->begin_turn(input);
     const walk_stop stop = enter_field();
     progress->end_turn(input);
@@ -434,6 +434,12 @@ walk_stop entry_walk::enter_field() {
     re_enter = 0;
     if (end.key != di_key_help && end.key != di_key_lookup) chosen_for = 0;
     return act_on(end);
+}
+
+void show_passed(const accept_desc& input, step_progress* progress) {
+    const bool is_cleared = !input.has(rec::no_clear) && !when(input.get(rec::when));
+    if (progress && is_cleared) progress->drop_correction(input);
+    show_field(input, true);
 }
 
 seen_value::seen_value(const accept_desc& input)

@@ -33,6 +33,9 @@ class seen_value {
 // `left`.
 walk_stop proc_behind(op_link left, op_link from);
 
+// Shows a field that the user passes by, perhaps as it is closed by now.
+void show_passed(const accept_desc& input, step_progress* progress);
+
 // Acts on `have_pending_key`: where to go on, or `walk_ended` for nowhere else. `redisplay` is set after a
 // click on a field.
 walk_stop proc_pending_key(bool& redisplay);

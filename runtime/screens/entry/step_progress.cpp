@@ -145,6 +145,16 @@ void step_progress::take_back(const std::function<field_values*(const std::uint8
     refresh_window();
 }
 
+void step_progress::drop_correction(const accept_desc& input) {
+    field_values* const field = is_new_record ? nullptr : find(input);
+    if (!field || field->input != input.operation || field->now.value != stored_value(input)) return;
+    const auto turn = field->before.find(input.operation);
+    if (turn == field->before.end()) return;
+    field->now = std::move(turn->second);
+    field->before.erase(turn);
+    store_input(input, field->now.value);
+}
+
 void step_progress::reach(op_link stop, op_link last_ahead) {
     if (aside.empty()) return;
     for (auto at = aside.begin(); at != aside.end() && at->first <= last_ahead; at = aside.erase(at)) {

@@ -53,6 +53,8 @@ struct step_progress {
     bool note_end(op_link from, walk_stop end);  // of statements, unless they lead back: then false
     // Of a page that the user doesn't pass any more. What `later` pages have taken in the same field stays.
     void take_back(const std::function<field_values*(const std::uint8_t*)>& later);
+    // The field is closed by now, and shown empty: it keeps what the record holds.
+    void drop_correction(const accept_desc& input);
 
     // It still holds its default, which may be another by now.
     bool follows_default(const accept_desc& input);

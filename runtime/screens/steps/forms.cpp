@@ -116,7 +116,7 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
     const bool checked = has_turn(input) && !is_further_button(input) &&
                          (progress.is_new_record || (!closed && !progress.is_as_left(input)));
     if (!checked) {
-        show_field(input, true);
+        show_passed(input, &progress);
         return walk_ended;
     }
     progress.begin_turn(input);

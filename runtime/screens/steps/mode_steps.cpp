@@ -41,7 +41,6 @@ struct mode_step {
         if (is_form(routine) || !(flags & mode_rec::entry)) return free_movement;
         return flags & mode_rec::correct ? entry_over_record : new_entry;
     }
-    step_progress* tracked() { return progress.is_new_record || is_form(routine) ? &progress : nullptr; }
     bool takes_record() const { return object && ::takes_record(flags); }
 };
 
@@ -209,7 +208,7 @@ static walk_stop take_fields(mode_step& step, walk_stop stop) {
                       {.changed = &step.changed,
                        .going_back = std::exchange(step.going_back, false),
                        .redisplay = std::exchange(step.clicked, false),
-                       .progress = step.tracked()});
+                       .progress = &step.progress});
 }
 
 static walk_stop enter_fields(mode_step& step, walk_stop stop) {
@@ -228,7 +227,7 @@ static walk_stop confirm(mode_step& step) {
     step.met_input = true;
     step.record.owes_mode = false;  // the answer decides
     const walk_stop next =
-        proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked, step.tracked());
+        proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked, &step.progress);
     if (next == backed_out) return abandon(step);
     step.going_back = next.at_operation();
     step.held_at = inputs_taken;
@@ -249,7 +248,7 @@ static walk_stop behind_last_statement(mode_step& step) {
         return walk_stop(scr->field);
     }
     if (step.kind() != 0) {
-        const walk_stop back = last_checks(step.routine, step.clicked, step.tracked());
+        const walk_stop back = last_checks(step.routine, step.clicked, &step.progress);
         step.going_back = back.at_operation();
         if (std::exchange(sub_screen, 0)) return cancel(step, true);
         if (back != walk_ended) return back == backed_out ? cancel(step, true) : back;
