@@ -40,7 +40,11 @@ struct clerk {
     // What the question or the dialog behind a choice may give.
     std::string answer_to(choice id, column_type type) {
         const auto item = [&] { return wizard(wizard_form::string_item, type); };
-        const std::string literal = *literal_of(is_text_type(type) ? "D%" : one_of({"1", "2", "7"}), type);
+        const bool counts =
+            id == choice::arithmetic_literal || id == choice::abs || id == choice::arithmetic_abs;
+        const std::string literal =
+            *literal_of(is_text_type(type) ? "D%" : one_of({"1", "2", "7"}), type,
+                        counts ? literal_place::in_calculation : literal_place::alone);
         const field_table fields = fields_of_type(enquiry_fields(), type);
         switch (id) {
             case choice::field:

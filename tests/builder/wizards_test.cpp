@@ -119,6 +119,38 @@ TEST_F(wizards_test, between_in_and_abs_with_go_back) {
     EXPECT_EQ(rows(), "6\n10\n");
 }
 
+// They are typed as on a screen, where digits alone are no number. Only in an expression they count days.
+TEST_F(wizards_test, dates_and_times_are_saved_as_the_moments_that_are_meant) {
+    const std::string visits =
+        "FIELD due TYPE DATE FIELD opens TYPE TIME FIELD done TYPE DATE-TIME\n"
+        "OBJECT visits TYPE INDEXED FILE \"visits\" RECORD due opens done END-RECORD KEY IS due UNIQUE\n";
+    define(visits);
+    book.compile("main", visits + R"(
+        PROCEDURE main OPEN visits CREATE
+          SET opens = 12:00 SET done = date-time(1-MAR-2030, 13:05, TRUE)
+          SET due = 31-DEC-2029 INSERT visits  SET due = 1-JAN-2030 INSERT visits
+          SET due = 2-JAN-2030 SET opens = 11:59 INSERT visits
+          SET due = 3-JAN-2030 SET opens = 12:00 SET done = date-time(1-MAR-2030, 13:04, TRUE) INSERT visits
+        END-PROCEDURE)");
+    book.run_batch();
+    terminal user = open("select due from visits\n");
+    open_grid(user);
+    talk(user, {{"nrrv311229" + enter, "Criteria1"},
+                {"nrlefsopv7" + enter + "e", "[AND].."},
+                {keys::down + "nrav25:00" + enter, "please enter time value."},
+                {enter + "12" + enter, "12:00:00"},
+                {keys::down + "nbv14:30" + enter, "please enter date value."},
+                {enter + "1/3/2030 13:05" + enter, "BETWEEN {ts"},
+                {"g", "INPUT VALUE"},
+                {enter, "BETWEEN {ts"},
+                {"v31.12.2030" + enter, "!Relationship"},
+                {"a", "!Criteria1"}});
+    EXPECT_HOLDS(saved(user),
+                 "( due > 31-DEC-2029 ) AND ( due < due + 7 ) AND ( opens >= 12:00:00 ) AND "
+                 "( done BETWEEN {ts '2030-03-01 13:05:00'} AND {ts '2030-12-31 00:00:00'} )");
+    EXPECT_EQ(rows(), "01-JAN-2030\n");
+}
+
 TEST_F(wizards_test, substring_concat_and_input_with_go_back) {
     terminal user = open("select town from customers\n");
     open_grid(user);

@@ -63,9 +63,12 @@ static outcome ask(wizard_step& step, const wanted_value& wanted) {
             break;
         }
         case choice::literal:
-        case choice::arithmetic_literal:
-            if (const auto literal = ask_literal(wanted.type, step.answer.text)) answer = {*literal};
+        case choice::arithmetic_literal: {
+            const auto place =
+                step.id == choice::literal ? literal_place::alone : literal_place::in_calculation;
+            if (const auto literal = ask_literal(wanted.type, step.answer.text, place)) answer = {*literal};
             break;
+        }
         case choice::input: answer = input_dialog(wanted, step.answer.entries); break;
         case choice::substring: answer = substring_dialog(wanted, step.answer.entries); break;
         case choice::concat: answer = concat_dialog(wanted, step.answer.entries); break;

@@ -194,7 +194,8 @@ std::optional<wizard_answer> abs_dialog(const wanted_value& wanted) {
         const int key = di_get_mode(window.get(), buttons, 0, true, 0);
         if (is_left(key)) return std::nullopt;
         if (key == field) argument = pick_field(wanted, picker_place::dialog).name;
-        if (key == literal) argument = ask_literal(wanted.type, {}).value_or("");
+        if (key == literal)
+            argument = ask_literal(wanted.type, {}, literal_place::in_calculation).value_or("");
         if (key == expression)
             argument = run_wizard(wizard_form::arithmetic, wanted, "ABS  (  Expression  )");
     }

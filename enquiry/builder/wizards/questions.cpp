@@ -1,13 +1,14 @@
 // The small windows in which the wizard asks for one thing.
 #include "enquiry/builder/wizards/questions.h"
 
-#include <cctype>
+#include <cstdint>
 
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/wizards/screen_parts.h"
 #include "enquiry/common/picking/answers.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/value_format.h"
 
 namespace zorenq {
 
@@ -41,44 +42,62 @@ static std::nullopt_t refuse(builder_text complaint) {
     return std::nullopt;
 }
 
-std::optional<std::string> literal_of(std::string_view typed, column_type type) {
+// By the calendar, whatever the years and months of the site.
+static std::string timestamp_literal(std::int64_t moment) {
+    const calendar_date date = convdate(static_cast<std::uint16_t>(moment / seconds_per_day + day_of_1970));
+    const int second = static_cast<int>(moment % seconds_per_day);
+    return text_format("{ts '%04d-%02d-%02d %02d:%02d:%02d'}", date.year, date.month, date.day, second / 3600,
+                       second / 60 % 60, second % 60);
+}
+
+// Names the whole moment: the enquiry may run next year, or where days come in another order. None when the
+// text is no moment of the type.
+static std::optional<std::string> moment_literal(const std::string& text, column_type type) {
+    if (text.empty()) return std::nullopt;
+    const bool has_both = has_date_and_time(type), is_date = type == column_type::date;
+    if (has_both && text.starts_with("{ts '") && text.ends_with("'}")) return text;  // offered by Go Back
+    const std::int64_t value = has_both ? check_date_time(text) : is_date ? checkdate(text) : checktime(text);
+    if (value < 0) return std::nullopt;
+    if (value == 0) return "0";
+    if (has_both) return timestamp_literal(value);
+    is_external_field = true;
+    return std::string(trimmed(fmt_val(static_cast<double>(value), is_date ? desc_date : desc_time, type)));
+}
+
+std::optional<std::string> literal_of(std::string_view typed, column_type type, literal_place place) {
     std::string text(trimmed(typed));
     if (is_text_type(type)) {
         const std::optional<std::string> bare = typed_text(text);
         if (!bare) return refuse(builder_text::both_quotes);
         return quoted(bare->empty() ? " " : *bare);  // the language has no empty string
     }
-    if (is_whole_number(text)) {
+    if (is_whole_number(text) && (!is_moment(type) || place == literal_place::in_calculation)) {
         std::erase(text, ' ');
         return text;
     }
-    const bool one_word = !text.empty() && text.find(' ') == text.npos;
-    switch (std::toupper(static_cast<unsigned char>(type))) {
-        case 'N': return refuse(builder_text::enter_number);
-        case 'T':
-            if (!one_word || checktime(text) < 0) return refuse(builder_text::enter_time);
-            return text;
-        case 'D':
-            if (!one_word || checkdate(text) < 0) return refuse(builder_text::enter_date);
-            return text;
-        default: return text.empty() ? std::nullopt : std::optional(text);
+    if (is_moment(type)) {
+        if (std::optional<std::string> moment = moment_literal(text, type)) return moment;
+        return refuse(type == column_type::time ? builder_text::enter_time : builder_text::enter_date);
     }
+    if (type == column_type::numeric) return refuse(builder_text::enter_number);
+    return text.empty() ? std::nullopt : std::optional(text);
 }
 
 std::optional<std::string> ask_literal_at(di_window* window, int row, int column, column_type type,
-                                          std::string text) {
+                                          std::string text, literal_place place) {
     for (;;) {
         const answer_series alone;
         if (getanswer(window, row, column, 0, std::string(text), text) < 0) return std::nullopt;
-        if (std::optional<std::string> literal = literal_of(text, type)) return literal;
+        if (std::optional<std::string> literal = literal_of(text, type, place)) return literal;
     }
 }
 
-std::optional<std::string> ask_literal(column_type type, const std::string& default_text) {
+std::optional<std::string> ask_literal(column_type type, const std::string& default_text,
+                                       literal_place place) {
     const window_owner window = open_wide_window(5, 18);
     if (!window) return std::nullopt;
     disp_text(window.get(), title_look, 1, 35, text_of(builder_text::input_value_title));
-    return ask_literal_at(window.get(), 3, 1, type, default_text);
+    return ask_literal_at(window.get(), 3, 1, type, default_text, place);
 }
 
 picked_field pick_field(const wanted_value& wanted, picker_place place) {

@@ -24,12 +24,18 @@ struct wanted_value {
 // The cancel key counts as Go Back; Cancel is only given when it was confirmed.
 choice select_menus(const std::vector<choice>& offered, int row, int column, int width);
 
+// In a calculation a whole number beside a date or a time counts days or seconds. Alone it is typed as on a
+// screen: 29 is the 29th of this month, 12 is noon.
+enum class literal_place { alone, in_calculation };
+
 // What was typed as a literal of the type, or none after the message that says why it isn't one.
-std::optional<std::string> literal_of(std::string_view typed, column_type type);
+std::optional<std::string> literal_of(std::string_view typed, column_type type,
+                                      literal_place place = literal_place::alone);
 // Both ask until there is a literal; none when the user leaves. The second has a box of its own.
 std::optional<std::string> ask_literal_at(di_window* window, int row, int column, column_type type,
-                                          std::string text);
-std::optional<std::string> ask_literal(column_type type, const std::string& default_text);
+                                          std::string text, literal_place place = literal_place::alone);
+std::optional<std::string> ask_literal(column_type type, const std::string& default_text,
+                                       literal_place place = literal_place::alone);
 
 enum class picker_place { wizard, dialog };
 struct picked_field {
