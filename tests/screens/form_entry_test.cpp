@@ -215,37 +215,6 @@ TEST(form_entry, drops_what_was_typed_on_a_second_page_into_a_field_that_is_clos
     EXPECT_EQ(shop.stored(), "  5           0\n");
 }
 
-TEST(form_entry, drops_what_was_typed_on_a_second_page_that_is_not_opened_any_more) {
-    for (const std::string form : {"", " FORM-ENTRY"}) {
-        const customers shop(0, "FIELD other PIC X SCREEN main PRIMARY cust" + form + R"( ALLOW search entry
-            DETAIL
-                ACCEPT code @ 2,10 HELP "Code?"
-                ACCEPT other @ 5,10 OPTIONAL
-                IF code > 500 DO large SAME ONCE ELSE DO small SAME ONCE END-IF
-                CONFIRM END-CONFIRM
-            END-SCREEN
-            SCREEN large)" + form + R"( DETAIL ACCEPT town @ 3,10 END-SCREEN
-            SCREEN small)" + form + R"( DETAIL ACCEPT credit @ 4,10 HELP "Credit?" END-SCREEN)");
-        terminal user = shop.start();
-        press(user, "", "Entry");
-        press(user, "e", "Code?");
-        for (const std::string& again : {"5" + finish, std::string("6\r\r")}) {
-            press(user, "700\r\rUlm\r", "Confirm (Y/N)?");
-            press(user, up + up, "Code?");
-            press(user, again, "Credit?");
-            press(user, "7\r", "Confirm (Y/N)?");
-            EXPECT_EQ(user.line(2), "");
-            press(user, yes, "Code?");
-        }
-        press(user, "800\r\rBonn\r", "Confirm (Y/N)?");
-        press(user, up + up, "Code?");
-        press(user, "900\r\rBern\r", "Confirm (Y/N)?");
-        user.type(yes + cancel + cancel);
-        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-        EXPECT_EQ(shop.stored(), "  5           7\n  6           7\n900 Bern      0\n");
-    }
-}
-
 TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_after_it_was_typed_over) {
     for (const std::string screen : {"", " FORM-ENTRY", " REVIEW OCCURS 3"}) {
         const customers shop(1, "SCREEN main PRIMARY cust" + screen + R"( ALLOW search correct DETAIL

@@ -159,7 +159,6 @@ bool entry_walk::trigger_refuses_value() const {
 // Statements that send the user back to an earlier field end the finishing.
 walk_stop entry_walk::finish_from(walk_stop from) const {
     const walk_stop stop = proc_behind(input.operation, from.operation());
-    if (progress && progress->note_end(from.operation(), stop)) drop_closed_pages(from.operation(), stop);
     if (stop.at_operation() && stop.operation() < input.operation) stop_finishing();
     return stop;
 }

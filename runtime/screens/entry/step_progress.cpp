@@ -130,21 +130,6 @@ void step_progress::leave(op_link from) {
     }
 }
 
-void step_progress::take_back(const std::function<field_values*(const std::uint8_t*)>& later) {
-    for (auto& [storage, field] : std::exchange(fields, {})) {
-        if (field.before.empty()) continue;
-        const held_value& held = field.before.begin()->second;
-        const accept_desc input = get_acc(field.input, false);
-        if (input_storage(input) != storage) continue;
-        if (di_field* const shown = field_in_sight(input)) update_field(shown, 0, 0, -1, -1, "");
-        if (field_values* const other = later(storage); other && !other->before.empty())
-            other->before.begin()->second = held;
-        else if (stored_value(input) == field.now.value)
-            store_input(input, held.value);
-    }
-    refresh_window();
-}
-
 void step_progress::drop_correction(const accept_desc& input) {
     field_values* const field = is_new_record ? nullptr : find(input);
     if (!field || field->input != input.operation || field->now.value != stored_value(input)) return;
@@ -171,11 +156,10 @@ void step_progress::reach(op_link stop, op_link last_ahead) {
     refresh_window();
 }
 
-bool step_progress::note_end(op_link from, walk_stop end) {
+void step_progress::note_end(op_link from, walk_stop end) {
     const bool leads_back = end == backed_out || re_enter != 0 || sub_screen != 0 ||
                             (end.at_operation() && end.operation() < from);
     if (!leads_back) went_on[from] = end;
-    return !leads_back;
 }
 
 bool step_progress::follows_default(const accept_desc& input) {

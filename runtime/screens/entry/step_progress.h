@@ -12,7 +12,6 @@
 // 5. What the user has typed, or has found in the record, isn't replaced by statements that run without him.
 #pragma once
 
-#include <functional>
 #include <map>
 
 #include "runtime/program/walk_stop.h"
@@ -50,9 +49,7 @@ struct step_progress {
     void leave(op_link input);                        // statements run behind it
     // And have ended there, or at the CONFIRM. What lies further ahead than `last_ahead` stays aside.
     void reach(op_link stop = ~op_link{}, op_link last_ahead = ~op_link{});
-    bool note_end(op_link from, walk_stop end);  // of statements, unless they lead back: then false
-    // Of a page that the user doesn't pass any more. What `later` pages have taken in the same field stays.
-    void take_back(const std::function<field_values*(const std::uint8_t*)>& later);
+    void note_end(op_link from, walk_stop end);  // of statements, unless they lead back
     // The field is closed by now, and shown empty: it keeps what the record holds.
     void drop_correction(const accept_desc& input);
 

@@ -12,7 +12,6 @@
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/options.h"
-#include "runtime/screens/steps/step_record.h"
 
 op_link next_on_way(op_link operation) {
     switch (table_get(operation, op_record::code)) {
@@ -142,7 +141,7 @@ static walk_stop run_once(op_link from, step_progress& progress, const kept_valu
     if (const auto known = progress.went_on.find(from); known != progress.went_on.end()) return known->second;
     const walk_stop stop = proc(from);
     kept.put_back();
-    if (progress.note_end(from, stop)) drop_closed_pages(from, stop);
+    progress.note_end(from, stop);
     return stop;
 }
 

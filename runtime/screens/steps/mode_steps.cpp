@@ -198,7 +198,7 @@ static walk_stop abandon(mode_step& step) {
 
 static walk_stop run_statements(mode_step& step, op_link from) {
     const walk_stop stop = run_detail(step, from);
-    if (step.progress.note_end(from, stop)) drop_closed_pages(from, stop);
+    step.progress.note_end(from, stop);
     return stop == backed_out ? abandon(step) : stop;
 }
 

@@ -46,26 +46,6 @@ void note_first_page(bool has_gone_back) {
     if (has_gone_back) expect_again(running_step->pages);
 }
 
-void drop_closed_pages(op_link from, walk_stop end) {
-    if (!running_step || running_step->frame != scr || running_step->pages.typed.empty()) return;
-    further_pages& pages = running_step->pages;
-    for (const op_link operation : table_list(prg->table, from, op_record::next)) {
-        if (end.at_operation() && operation == end.operation()) return;
-        const std::uint8_t* const call = table_at(operation);
-        for (auto page = pages.typed.lower_bound({call, pages.calls[call]});
-             page != pages.typed.end() && page->first.first == call;) {
-            step_progress closed = std::move(page->second);
-            page = pages.typed.erase(page);
-            closed.take_back([&](const std::uint8_t* storage) -> step_progress::field_values* {
-                for (auto& [other, progress] : pages.typed)
-                    if (const auto at = progress.fields.find(storage); at != progress.fields.end())
-                        return &at->second;
-                return nullptr;
-            });
-        }
-    }
-}
-
 namespace {
 
 struct refused_pages {

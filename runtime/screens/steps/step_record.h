@@ -53,9 +53,6 @@ void note_start_of_step(step_record& step, object_info& object);
 void note_left_fields();
 // That the user is in a field of a new record's first page.
 void note_first_page(bool has_gone_back);
-// Statements of its DETAIL have run and ended there: what a page has taken that they call no more is taken
-// back.
-void drop_closed_pages(op_link from, walk_stop end);
 // Whoever has refused a new record may enter it once more: so come its pages.
 void take_refused_pages(step_record& step);
 void note_refused_pages(step_record& step);
