@@ -240,6 +240,36 @@ TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_aft
     }
 }
 
+TEST(form_entry, keeps_what_was_typed_where_only_that_closes_its_field_or_page) {
+    for (const std::string form : {"", " FORM-ENTRY"}) {
+        const customers shop(1, "SCREEN main PRIMARY cust" + form + R"( ALLOW search entry correct DETAIL
+                ACCEPT code @ 2,10 HELP "Code?" WHEN SCREEN-MODE <> correct SHOW-VALUE
+                ACCEPT credit @ 2,20 HELP "Credit?"
+                ACCEPT town @ 2,30 HELP "Town?" WHEN town = "town10"
+                IF town = " " DO more SAME ONCE END-IF
+                CONFIRM END-CONFIRM
+            END-SCREEN
+            SCREEN more)" + form + R"( DETAIL ACCEPT town @ 3,10 HELP "New town?" END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Correct");
+        press(user, "c", "Credit?");
+        press(user, "7\r", "Town?");
+        press(user, "Ulm\r", "Confirm (Y/N)?");
+        press(user, up, "Credit?");
+        press(user, "8\r", "Confirm (Y/N)?");
+        press(user, yes, "Correct values");
+        press(user, "e", "Code?");
+        press(user, "5\r", "Credit?");
+        press(user, "7\r", "New town?");
+        press(user, "Bonn\r", "Confirm (Y/N)?");
+        press(user, up, "Credit?");
+        press(user, "8\r", "Confirm (Y/N)?");
+        user.type(yes + cancel + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), "  5 Bonn      8\n 10 Ulm       8\n") << form;
+    }
+}
+
 TEST(form_entry, keeps_what_was_typed_on_a_page_for_each_part_that_it_was_called_for) {
     const customers shop(0, R"(
         FIELD a PIC 9 OCCURS 3  i PIC 9

@@ -135,9 +135,13 @@ void step_progress::drop_correction(const accept_desc& input) {
     if (!field || field->input != input.operation || field->now.value != stored_value(input)) return;
     const auto turn = field->before.find(input.operation);
     if (turn == field->before.end()) return;
+    store_input(input, turn->second.value);
+    if (when(input.get(accept_rec::when))) {  // only the typed value itself closes it
+        store_input(input, field->now.value);
+        return;
+    }
     field->now = std::move(turn->second);
     field->before.erase(turn);
-    store_input(input, field->now.value);
 }
 
 void step_progress::reach(op_link stop, op_link last_ahead) {
