@@ -240,6 +240,23 @@ TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_aft
     }
 }
 
+TEST(form_entry, finishes_with_a_value_that_validations_set_right) {
+    const customers shop(0, R"(SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT credit @ 3,10 HELP "Credit?"
+                VALIDATIONS IF credit > 100 SET credit = 100 RE-ENTER AUTO END-IF END-VALIDATIONS
+            ACCEPT town @ 4,10 OPTIONAL
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e5\r", "Credit?");
+    press(user, "500" + finish, "Confirm (Y/N)?");
+    user.type(yes + cancel + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), "  5         100\n");
+}
+
 TEST(form_entry, keeps_what_was_typed_where_only_that_closes_its_field_or_page) {
     for (const std::string form : {"", " FORM-ENTRY"}) {
         const customers shop(1, "SCREEN main PRIMARY cust" + form + R"( ALLOW search entry correct DETAIL

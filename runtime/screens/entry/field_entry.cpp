@@ -291,7 +291,9 @@ walk_stop entry_walk::after_enter(bool stored) {
         const std::int16_t pending = std::exchange(have_pending_key, 0);
         const di_key pointed_at = x_field_id;
         const walk_stop stop = run(validations);
-        if (stop == walk_ended || re_enter == 0) {
+        // A form's new record is checked again before the CONFIRM.
+        const bool checked_later = progress && progress->is_new_record && is_form(routine);
+        if (stop == walk_ended || re_enter == 0 || (checked_later && re_enter == re_enter_automatic)) {
             have_pending_key = pending;
             x_field_id = pointed_at;
             x_mouse_row = x_mouse_col = 0;
