@@ -129,12 +129,13 @@ struct told_values {
     told_values& operator=(const told_values&) = delete;
 };
 
-// On the default server the new program begins in the folder where this one is.
+// On the default server the new program begins in the folder where this one is. The server is asked only
+// behind a HOME: it may have been started anew, and a menu would end that has no file open there.
 struct told_folder {
     std::string before = environment_text("ZORSERVER");
-    told_folder() {
+    explicit told_folder(const outside_run& run) {
         if (use_network != 1 || before.empty()) return;
-        const std::string directory = start_directory();
+        const std::string directory = runs_elsewhere(run) ? start_directory() : prg_main->directory;
         if (!directory.empty()) put_env("ZORSERVER", before.substr(0, before.find(':')) + ':' + directory);
     }
     ~told_folder() {
@@ -149,7 +150,7 @@ struct told_folder {
 static int start_and_wait(const outside_run& run) {
     if (is_for_workstation(run)) return run_on_client(run);
     const told_values values(run);
-    const told_folder folder;
+    const told_folder folder(run);
     const std::string& program = run.words[0];
     if (hooks.x_windows() && run.has(run_rec::background)) return fexec(program, run.words) < 0 ? -1 : 0;
     not_safe();
