@@ -17,6 +17,7 @@ constexpr int attempts = 1000;
 
 static std::string private_directory;
 static pid_t private_directory_owner = 0;  // a forked child makes its own
+static uid_t private_directory_user = 0;   // as the disk tells: its server may give root's files to nobody
 
 static void remove_private_directory() {
     if (private_directory_owner == getpid()) rmdir(private_directory.c_str());
@@ -32,8 +33,9 @@ std::string get_tmp_dir() {
 // Where old folders are cleaned away, another user can make one of that name.
 static bool has_private_directory() {
     struct stat status;
-    return private_directory_owner == getpid() && lstat(private_directory.c_str(), &status) == 0 &&
-           S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & 0777) == 0700;
+    return private_directory_owner == getpid() && eaccess(private_directory.c_str(), W_OK) == 0 &&
+           lstat(private_directory.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+           status.st_uid == private_directory_user && (status.st_mode & 0777) == 0700;
 }
 
 std::string private_tmp_dir() {
@@ -43,6 +45,8 @@ std::string private_tmp_dir() {
     if (private_directory_owner == 0) std::atexit(remove_private_directory);
     private_directory = directory;
     private_directory_owner = getpid();
+    struct stat status;
+    private_directory_user = lstat(directory.c_str(), &status) == 0 ? status.st_uid : geteuid();
     return directory;
 }
 
