@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "dbaccess/remote/accounts.h"
+#include "lib/held_signals.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 
@@ -24,7 +25,7 @@ const std::string output_prefix = "/tmp/Blog";
 
 // --- signals
 
-constexpr int waking_signals[] = {SIGUSR1, SIGTERM, SIGCHLD};
+constexpr std::initializer_list<int> waking_signals = {SIGUSR1, SIGTERM, SIGCHLD};
 static volatile std::sig_atomic_t has_request, is_ending, is_woken;
 
 static void batch_signal(int signal_number) {
@@ -33,22 +34,12 @@ static void batch_signal(int signal_number) {
     is_woken = 1;
 }
 
-static sigset_t waking_set() {
-    sigset_t set;
-    sigemptyset(&set);
-    for (const int signal_number : waking_signals) sigaddset(&set, signal_number);
-    return set;
-}
-
 // A signal that came since the last wait ends this one at once.
 static void wait_for_signal(int seconds) {
-    const sigset_t waking = waking_set();
-    sigset_t usual;
-    sigprocmask(SIG_BLOCK, &waking, &usual);
+    const held_signals waking(waking_signals);
     const timespec limit{seconds, 0};
-    if (!is_woken) ppoll(nullptr, 0, &limit, &usual);
+    if (!is_woken) ppoll(nullptr, 0, &limit, &waking.usual());
     is_woken = 0;
-    sigprocmask(SIG_SETMASK, &usual, nullptr);
 }
 
 // --- queues
@@ -305,8 +296,12 @@ void install_daemon_signals() {
     struct sigaction action {};
     action.sa_handler = batch_signal;
     action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
-    for (const int signal_number : waking_signals) sigaction(signal_number, &action, nullptr);
-    const sigset_t waking = waking_set();
+    sigset_t waking;
+    sigemptyset(&waking);
+    for (const int signal_number : waking_signals) {
+        sigaction(signal_number, &action, nullptr);
+        sigaddset(&waking, signal_number);
+    }
     sigprocmask(SIG_UNBLOCK, &waking, nullptr);
 }
 

@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <csignal>
 #include <cstdio>
 #include <map>
 #include <set>
@@ -24,6 +23,7 @@
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "lib/held_signals.h"
 #include "lib/scoped_value.h"
 #include "lib/site/user_registration.h"
 #include "lib/values/dates.h"
@@ -439,24 +439,6 @@ void create_dictionary(const std::string& name) {
     }
 }
 
-namespace {
-
-// Where logging is off, nothing takes back the half of a change that a Ctrl-C would leave.
-struct held_signals {
-    sigset_t before;
-    held_signals() {
-        sigset_t ending;
-        sigemptyset(&ending);
-        for (const int number : {SIGHUP, SIGINT, SIGQUIT, SIGTERM}) sigaddset(&ending, number);
-        sigprocmask(SIG_BLOCK, &ending, &before);
-    }
-    ~held_signals() { sigprocmask(SIG_SETMASK, &before, nullptr); }
-    held_signals(const held_signals&) = delete;
-    held_signals& operator=(const held_signals&) = delete;
-};
-
-}  // namespace
-
 loaded_objects load_dictionary(const table_view& program) {
     std::vector<object_layout> objects;
     for (const auto link : table_list(program, program.header(op_header::h_objects), object_rec::o_next)) {
@@ -467,7 +449,8 @@ loaded_objects load_dictionary(const table_view& program) {
     loaded_objects loaded{static_cast<int>(objects.size()), {}};
     std::erase_if(objects, [&](const auto& object) { return has_object(program, object); });
     if (objects.empty()) return loaded;
-    const held_signals whole;
+    // Where logging is off, nothing takes back the half of a change that a Ctrl-C would leave.
+    const held_signals ending{SIGHUP, SIGINT, SIGQUIT, SIGTERM};
     if (begin_trans() != 0) fail("transaction");
     const io_mode before = dict_mode[0];
     if (in_a_trans()) dict_mode[0] |= mode_in_trans | mode_lock;

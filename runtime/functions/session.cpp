@@ -4,9 +4,9 @@
 #include <unistd.h>
 
 #include <charconv>
-#include <csignal>
 
 #include "dbaccess/dbaccess.h"
+#include "lib/held_signals.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/release.h"
@@ -113,12 +113,8 @@ static void diary(int at, int) {
 // Gives the seconds that a signal left unslept. Notices, which other users may send, wait for the end.
 static void pause_seconds(int at, int) {
     const int seconds = whole_number(at);
-    sigset_t notices, before;
-    sigemptyset(&notices);
-    for (const int notice : {SIGUSR1, SIGUSR2, SIGABRT}) sigaddset(&notices, notice);
-    sigprocmask(SIG_BLOCK, &notices, &before);
+    const held_signals notices{SIGUSR1, SIGUSR2, SIGABRT};
     stack[at].number = seconds > 0 ? sleep(static_cast<unsigned>(seconds)) : 0;
-    sigprocmask(SIG_SETMASK, &before, nullptr);
 }
 
 static void screen_mode(int at, int) {

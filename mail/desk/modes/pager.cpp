@@ -8,6 +8,7 @@
 #include <csignal>
 #include <optional>
 
+#include "lib/held_signals.h"
 #include "lib/piped_child.h"
 #include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
@@ -34,14 +35,10 @@ static void say_not_started(int error) {
 
 // Mail that came while the pager was at work cuts the next wait short too.
 static void wait_for_mail() {
-    sigset_t new_mail, others;
-    sigemptyset(&new_mail);
-    sigaddset(&new_mail, SIGUSR1);
-    sigprocmask(SIG_BLOCK, &new_mail, &others);
+    const held_signals new_mail{SIGUSR1};
     const timespec limit{idle_seconds, 0};
-    if (!mail_came) ppoll(nullptr, 0, &limit, &others);
+    if (!mail_came) ppoll(nullptr, 0, &limit, &new_mail.usual());
     mail_came = 0;
-    sigprocmask(SIG_SETMASK, &others, nullptr);
 }
 
 static bool is_waiting(const mail_msg& message) {

@@ -30,7 +30,7 @@ mail_lock::mail_lock(mail_lock&& other) noexcept
     : descriptor(std::move(other.descriptor)),
       directory(std::move(other.directory)),
       lock_files(std::exchange(other.lock_files, {})),
-      signals_before(std::exchange(other.signals_before, std::nullopt)),
+      ending_signals(std::move(other.ending_signals)),
       held(std::exchange(other.held, false)),
       made_file(other.made_file) {}
 
@@ -46,9 +46,8 @@ void mail_lock::release() {
     }
     descriptor.close();
     directory.close();
-    if (std::exchange(held, false) && signals_before) locked_mailboxes--;
-    if (const auto before = std::exchange(signals_before, std::nullopt))
-        sigprocmask(SIG_SETMASK, &*before, nullptr);
+    if (std::exchange(held, false) && ending_signals) locked_mailboxes--;
+    ending_signals.reset();
     if (!stuck.empty()) screen_message("Can't remove lock file '%s', error %d", stuck.c_str(), stuck_reason);
     errno = reason;
 }
@@ -67,7 +66,8 @@ struct lock_taker {
     mail_lock lock = {};
 
     outcome try_mailbox() {
-        hold_signals();
+        const auto ending = {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGTSTP};
+        lock.ending_signals = std::make_unique<held_signals>(ending);
         outcome result = lock_the_file();
         if (result == taken) remove_stale_files();
         if (result == taken) result = make_lock_file(path + ".lock");
@@ -158,16 +158,8 @@ struct lock_taker {
     outcome finish(outcome result) {
         lock.held = result == taken;
         if (!lock.held) lock.release();
-        if (lock.signals_before) locked_mailboxes++;
+        if (lock.ending_signals) locked_mailboxes++;
         return result;
-    }
-
-    void hold_signals() {
-        sigset_t ending;
-        sigemptyset(&ending);
-        for (const int number : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGTSTP})
-            sigaddset(&ending, number);
-        sigprocmask(SIG_BLOCK, &ending, &lock.signals_before.emplace());
     }
 
     outcome lock_the_file() {

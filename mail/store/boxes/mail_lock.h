@@ -17,12 +17,12 @@
 //     and starts no program.
 #pragma once
 
-#include <csignal>
-#include <optional>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "lib/descriptor.h"
+#include "lib/held_signals.h"
 
 class mail_lock {
   public:
@@ -41,7 +41,7 @@ class mail_lock {
     file_descriptor descriptor;
     file_descriptor directory;  // locked in place of a public file's NAME.lok that can't be opened
     std::vector<std::string> lock_files;
-    std::optional<sigset_t> signals_before;
+    std::unique_ptr<held_signals> ending_signals;
     bool held = false;
     bool made_file = false;
 };
