@@ -122,7 +122,7 @@ void write_err(std::string_view text) {
     err_print(text);
     if (!err_file && !gw_err_file.empty()) {
         const narrower_mask mask(err_file_mode);
-        file_descriptor file = open_for_output(gw_err_file, O_APPEND);
+        file_descriptor file = open_to_append(gw_err_file);
         if (file) err_file.reset(fdopen(file.release(), "a"));
         err_file_line_open = false;
     }

@@ -76,6 +76,10 @@ bool may_act_as_anybody(uid_t user) {
     return user == 0 || user == installer;
 }
 
+bool is_colleague(uid_t user) {
+    return user != geteuid() && !may_act_as_anybody(user);
+}
+
 static bool user_is_allowed(const access_grants& grants, uid_t user) {
     if (may_act_as_anybody(user)) return true;
     const auto named = std::ranges::find_if(

@@ -26,6 +26,7 @@ access_grants only_allowed(access_grants grants);
 
 // The super-user, and whoever owns this program: he could have changed it, too.
 bool may_act_as_anybody(uid_t user);
+bool is_colleague(uid_t user);  // neither this user, nor who may act as him
 
 // Whether the user, all of the group, or everybody may do it. Groups are compared by their ids, not by who
 // belongs to them.

@@ -182,8 +182,7 @@ static bool is_more_open(const file_rights& old, const std::string& path, mode_t
 // can exchange what has the name.
 static bool lets_in_others(int file, const std::string& path, mode_t new_mode) {
     file_rights old;
-    return !read_rights(file, old) ||
-           (old.st_uid != geteuid() && !may_act_as_anybody(old.st_uid) && is_more_open(old, path, new_mode));
+    return !read_rights(file, old) || (is_colleague(old.st_uid) && is_more_open(old, path, new_mode));
 }
 
 static bool replace_or_overwrite(const std::string& path, const std::string& old, std::string_view text,
@@ -251,25 +250,19 @@ bool give_rights_of_program(file_rights replaced, const std::string& path, int f
 static bool may_hold_output(int file, const std::string& path) {
     file_rights old;
     if (!read_rights(file, old) || !S_ISREG(old.st_mode)) return true;
-    if (old.st_uid != geteuid()) return may_act_as_anybody(old.st_uid) || !is_more_open(old, path, 0666);
+    if (old.st_uid != geteuid()) return !is_colleague(old.st_uid) || !is_more_open(old, path, 0666);
     old.list.clear();
     return !is_more_open(old, path, 0666) ||
            ((widest_of_new_files & 0666) == 0666 && is_in_users_place(path));
 }
 
-file_descriptor open_for_output(const std::string& path, int flags) {
-    const auto open_it = [&](int how) {
-        return file_descriptor(open_rightly_named(path, O_WRONLY | O_CREAT | O_NOCTTY | how));
-    };
-    file_descriptor file = open_it(flags & ~O_TRUNC);
-    if (!file) return file;
-    if (may_hold_output(file.get(), path)) {
-        const bool is_ready = !(flags & O_TRUNC) || ftruncate(file.get(), 0) == 0 || errno == EINVAL;
-        return is_ready ? std::move(file) : file_descriptor();  // EINVAL: a device or a pipe
-    }
+file_descriptor open_to_append(const std::string& path) {
+    constexpr int flags = O_WRONLY | O_APPEND | O_CREAT | O_NOCTTY;
+    file_descriptor file(open_rightly_named(path, flags));
+    if (!file || may_hold_output(file.get(), path)) return file;
     do {
         if (unlink_rightly_named(path) != 0 && errno != ENOENT) return {};
-        file = open_it(flags | O_EXCL);
+        file = file_descriptor(open_rightly_named(path, flags | O_EXCL));
     } while (!file && errno == EEXIST);
     return file;
 }

@@ -64,9 +64,9 @@ bool replace_held_file(held_file& held, std::string_view content);
 // and none gives more than `widest`, but where only the user can have put it there.
 bool write_named_output(const std::string& path, std::string_view content, mode_t widest = 0666);
 
-// Opens such an output to be written in place (O_TRUNC), or at its end (O_APPEND), as a new file if there is
-// none. One that lets in others than a new file would is not written: another takes its place.
-file_descriptor open_for_output(const std::string& path, int flags);
+// Opens such an output to be written at its end, as a new file if there is none. One that lets in others than
+// a new file would is not written: another takes its place.
+file_descriptor open_to_append(const std::string& path);
 
 // Such an output that is written piece by piece. What was there stays until `finish`, and what was not
 // finished is removed, wherever a file can be put in another's place.

@@ -11,10 +11,6 @@
 
 #include "lib/held_file.h"
 
-static bool is_other(uid_t user) {
-    return user != geteuid() && !may_act_as_anybody(user);
-}
-
 // Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
 // else.
 static bool has_others(gid_t number) {
@@ -22,7 +18,7 @@ static bool has_others(gid_t number) {
     const auto [place, is_new] = known.try_emplace(number);
     if (is_new) {
         const std::optional<uid_t> user = only_member(number);
-        place->second = !user || is_other(*user);
+        place->second = !user || is_colleague(*user);
     }
     return place->second;
 }
@@ -35,7 +31,7 @@ bool lets_others(const struct stat& status, mode_t permission) {
 bool may_let_others(const file_rights& status, mode_t permission) {
     const access_grants grants = grants_of(status, permission);
     return grants.empty() || std::ranges::any_of(grants, [&](const access_grant& one) {
-               if (one.kind == grantee::user) return one.allowed && is_other(one.id);
+               if (one.kind == grantee::user) return one.allowed && is_colleague(one.id);
                return one.allowed && (one.kind == grantee::everybody || has_others(one.id));
            });
 }
@@ -50,7 +46,7 @@ static std::optional<bool> are_others_stopped(const std::string& directory, bool
         if (!read_rights(place, status)) return std::nullopt;
         const bool may_enter = may_let_others(status, S_IXOTH);
         status.st_mode = status.mode_of_group();
-        if (by_the_users ? !is_other(status.st_uid) && !may_enter : !lets_others(status, S_IXOTH))
+        if (by_the_users ? !is_colleague(status.st_uid) && !may_enter : !lets_others(status, S_IXOTH))
             return true;
         if (place == place.parent_path()) return false;
     }
@@ -68,7 +64,7 @@ static std::string directory_of(const std::string& path) {
 // Whether nobody else can write there.
 static bool is_closed(const std::string& path, mode_t safe_mode) {
     file_rights status;
-    if (!read_rights(path, status) || is_other(status.st_uid)) return false;
+    if (!read_rights(path, status) || is_colleague(status.st_uid)) return false;
     if (!may_let_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
     if (status.st_mode & S_IWOTH) return false;  // others may have written it elsewhere
     const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
@@ -114,7 +110,7 @@ void text_authors::add(const std::string& path) {
     const file_descriptor file(path, O_PATH);
     struct stat status;
     are_known = are_known && file && people.add(file.get()) && fstat(file.get(), &status) == 0;
-    if (!are_known || is_other(status.st_uid)) return;
+    if (!are_known || is_colleague(status.st_uid)) return;
     const file_descriptor folder(directory_of(real_name(path)), O_PATH | O_DIRECTORY);
     are_known = folder && people.add(folder.get());
 }

@@ -82,8 +82,7 @@ static int create_privately(const std::string& path, int flags, bool is_asked_fo
 
 bool is_colleagues_file(int file) {
     struct stat status;
-    return fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid != geteuid() &&
-           !may_act_as_anybody(status.st_uid);
+    return fstat(file, &status) == 0 && S_ISREG(status.st_mode) && is_colleague(status.st_uid);
 }
 
 // Also for a user who shares nothing, but where only he can have put a file there.

@@ -38,7 +38,7 @@ static std::string name_to_load(const std::string& name) {
     struct stat made {};
     const bool is_here = (mark || use_network <= 0) &&
                          stat((dictionary_files[object_file].path(path) + ".idx").c_str(), &made) == 0 &&
-                         (made.st_uid == geteuid() || may_act_as_anybody(made.st_uid));
+                         !is_colleague(made.st_uid);
     return is_here ? name.substr(0, mark) + path : name;
 }
 
