@@ -212,6 +212,7 @@ static bool goes_back_to_detail(op_link routine) {
 
 void proc_screen(op_link routine, int call_flags, op_link initial_mode) {
     const scoped_value of_caller(ref_rev, 0);
+    const scoped_value pages_of_caller(refused_pages, {});
     scr->flags |= frame_review_line;
     have_pending_key = 0;
     step_end result = run_detail(routine, call_flags, initial_mode);

@@ -46,24 +46,13 @@ void note_first_page(bool has_gone_back) {
     if (has_gone_back) expect_again(running_step->pages);
 }
 
-namespace {
-
-struct refused_pages {
-    const scr_frame* frame = nullptr;
-    std::vector<seen_record> stored{};
-};
-refused_pages refused;
-
-}  // namespace
-
 void take_refused_pages(step_record& step) {
-    if (refused.frame == step.frame) step.pages.to_come_again = std::move(refused.stored);
-    refused = {};
+    step.pages.to_come_again = std::exchange(refused_pages, {});
 }
 
 void note_refused_pages(step_record& step) {
     expect_again(step.pages);
-    refused = {step.frame, std::move(step.pages.to_come_again)};
+    refused_pages = std::move(step.pages.to_come_again);
 }
 
 void note_shown_record(object_info& object) {
