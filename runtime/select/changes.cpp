@@ -119,6 +119,8 @@ static bool holds_other_values(object_info& object) {
     const sel_state* const select = select_of_owner(object.selection);
     if (!select || !select->has(sel_of_screen) || !select->has(sel_distinct)) return false;
     if (object.lock_state & lock_record) return false;
+    const sel_object* const reader = reader_of(*select, object);
+    if (reader && reader->cursor.was_last_to_read()) return true;  // its key may be all that the list shows
     return object_io(object, io_op::saved_copy, 0, altrec.data()) == 0 &&
            !is_same_record(object, altrec.data(), object.record());
 }

@@ -169,6 +169,7 @@ int object_cursor::step(bool forwards, std::uint32_t lock) {
     const int result =
         nextprev(*object, (forwards ? get_next : get_previous) | lock, image.data(), sent_list);
     object->selected = choice;  // an UPDATE must not write fields that the program hasn't got
+    reads = object->count.reads;
     ++object->count.gets;
     if (result >= 0) return 0;
     return is_absent_record() ? io_fail(ISERR_END) : -1;
@@ -206,5 +207,10 @@ int object_cursor::read(bool forwards, std::uint32_t lock) {
 int object_cursor::read_again(std::uint32_t lock) {
     const int result = reread(*object, lock, image.data(), sent_list);
     object->selected = choice;
+    reads = object->count.reads;
     return result < 0 ? -1 : 0;
+}
+
+bool object_cursor::was_last_to_read() const {
+    return object && reads == object->count.reads;
 }

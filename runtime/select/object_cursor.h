@@ -40,6 +40,7 @@ class object_cursor {
     // 0, or -1 with `iserrno`: ISERR_END behind the last record. `lock`: get_lock or 0.
     int read(bool forwards, std::uint32_t lock = 0);
     int read_again(std::uint32_t lock);                // the object's current record
+    bool was_last_to_read() const;                     // nobody else has read the object since
     bool has_key_of(const std::uint8_t* other) const;  // the record that was read, in the index read along
     std::uint8_t* record() { return image.data(); }
 
@@ -71,6 +72,7 @@ class object_cursor {
     std::vector<const std::uint8_t*> start_values;
     bool start_exclusive = false;
     int skipped_parts = 0;
+    std::int32_t reads = -1;                               // of the object, by then
     std::vector<std::uint8_t> image, target, last_target;  // records; of the targets only the key counts
     bool target_exclusive = false;
 };

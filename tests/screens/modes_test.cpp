@@ -1407,27 +1407,30 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     }
 }
 
-TEST(modes, store_the_whole_record_of_which_a_list_of_different_towns_shows_a_part) {
-    screen_program program(R"(
-        FIELD code PIC 999 town PIC X(8) credit PIC 999
-        OBJECT cust TYPE INDEXED FILE "cust" RECORD code town credit END-RECORD KEY code UNIQUE KEY town
-        MODE block PROMPT "Block" CURRENT LOCK PERFORM no-credit
-        MODE trust PROMPT "Trust" CURRENT PERFORM some-credit
-        SCREEN main PRIMARY cust ON INDEX 2 DIFFERENT town ALLOW search block trust
-        BEFORE
-            OPEN cust CREATE SET code = 10 SET town = "Bern" SET credit = 5 INSERT cust INITIALISE cust
-        DETAIL ACCEPT town @ 3,10 CONFIRM AUTO END-CONFIRM END-SCREEN
-        PROCEDURE no-credit
-            SET credit = 0 UPDATE cust GET cust FIRST MESSAGE "<" code town credit ">"
-        END-PROCEDURE
-        PROCEDURE some-credit
-            SET credit = 7 UPDATE cust ON ERROR 10007 UPDATE credit IN cust END-ON
-            GET cust FIRST MESSAGE "<" code town credit ">"
-        END-PROCEDURE)");
-    terminal user = program.start();
-    press(user, "", "Bern");
-    expect_message(user, "t", "< 10Bern      7>");  // without a lock, only what it names
-    press(user, "b", "< 10Bern      0>");
+TEST(modes, store_the_whole_record_of_which_a_list_of_different_values_shows_a_part) {
+    for (const std::string shown : {"ON INDEX 2 DIFFERENT town", "DIFFERENT code"}) {
+        screen_program program(R"(
+            FIELD code PIC 999 town PIC X(8) credit PIC 999
+            OBJECT cust TYPE INDEXED FILE "cust" RECORD code town credit END-RECORD KEY code UNIQUE KEY town
+            MODE block PROMPT "Block" CURRENT LOCK PERFORM no-credit
+            MODE trust PROMPT "Trust" CURRENT PERFORM some-credit
+            SCREEN main PRIMARY cust )" +
+                               shown + R"( ALLOW search block trust
+            BEFORE
+                OPEN cust CREATE SET code = 10 SET town = "Bern" SET credit = 5 INSERT cust INITIALISE cust
+            DETAIL ACCEPT town @ 3,10 ACCEPT code @ 4,10 CONFIRM AUTO END-CONFIRM END-SCREEN
+            PROCEDURE no-credit
+                SET credit = 0 UPDATE cust GET cust FIRST MESSAGE "<" code town credit ">"
+            END-PROCEDURE
+            PROCEDURE some-credit
+                SET credit = 7 UPDATE cust ON ERROR 10007 UPDATE credit IN cust END-ON
+                GET cust FIRST MESSAGE "<" code town credit ">"
+            END-PROCEDURE)");
+        terminal user = program.start();
+        press(user, "", "Trust");
+        expect_message(user, "t", "< 10Bern      7>");  // without a lock, only what it names
+        press(user, "b", "< 10Bern      0>");
+    }
 }
 
 TEST(modes, work_on_the_record_shown_where_none_can_be_named) {
