@@ -167,13 +167,14 @@ static bool row_has_key(const sel_state& select) {
     });
 }
 
-// Where a record stands in the select's order: before (below 0), at or behind the values in the fields.
-static int side_of_key(const sel_state& select, const std::uint8_t* record) {
+// Where a row or a record stands in the select's order: before (below 0), at or behind the values in the
+// fields.
+static int side_of_key(const sel_state& select, const std::uint8_t* image, bool is_row) {
     for (const sel_item* const item : select.order) {
         if (!item->object) continue;
         const field_desc desc = item->field.desc;
-        const int side =
-            cmp_values(value_in(record + item->field.offset, desc), value_in(program_value(*item), desc));
+        const std::uint8_t* const value = image + (is_row ? item->place : item->field.offset);
+        const int side = cmp_values(value_in(value, desc), value_in(program_value(*item), desc));
         if (side != 0) return is_descending(*item) ? -side : side;
     }
     return 0;
@@ -230,9 +231,26 @@ int sel_find_leading(sel_state* select, int leading_parts, bool user_filter) {
     return find_key(*select, user_filter, leading_parts);
 }
 
+// Groups that are added up while the index is read can't be read back: all are read anew up to the wanted
+// one, or to the next behind it.
+static int find_group(sel_state& select, bool user_filter) {
+    if (sel_restart(&select, false) != 0) return -1;
+    do
+        if (sel_fetch(&select, sel_next) != 0) return -1;
+    while (side_of_key(select, select.row, true) < 0);
+    sel_mv_fields(&select);
+    while (user_filter && !sel_hooks.user_filter()) {
+        if (sel_fetch(&select, sel_next) != 0) return -1;
+        sel_mv_fields(&select);
+    }
+    return 0;
+}
+
 int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) {
     if (toggle) return find_nearest(*select, user_filter);
     select->flags &= ~(sel_reverse | sel_inexact);
+    if (to_current && select->has(sel_grouped) && !select->has(sel_sort_built))
+        return find_group(*select, user_filter);
     if (!to_current || !can_return_to_record(*select)) return find_key(*select, user_filter);
 
     // An object without a current record stands before the one that takes its place, as after a DELETE. After
@@ -246,7 +264,7 @@ int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) 
         object.selected = nullptr;
         const std::uint32_t onwards = first.backwards ? get_previous : get_next;
         if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(*select, user_filter);
-        const int side = side_of_key(*select, first.cursor.record());
+        const int side = side_of_key(*select, first.cursor.record(), false);
         if (side > 0 && !select->has(sel_sort_built)) select->flags |= sel_inexact;
         if (side != 0) return find_key(*select, user_filter);
     }

@@ -178,6 +178,20 @@ TEST(lists, come_back_when_no_further_key_is_given_for_a_mode_that_asks_for_one)
                  {{"c" + cancel, ">10 20 30 40"}, {"c20\r\rnew\r\r" + cancel, ">20 30 40 50"}});
 }
 
+TEST(lists, keep_the_totals_above_the_current_one_when_they_are_read_anew) {
+    for (const std::string anew : {"RE-SELECT", "REFRESH REVIEW"}) {
+        list_user list(customers(5, R"(
+            FIELD worth PIC 9999
+            MODE tell PROMPT "Tell"
+            SCREEN main SELECT code, worth = SUM(credit) FROM cust GROUP BY code
+                REVIEW OCCURS 4 REVIEW-FROM-START ALLOW search tell
+            DETAIL ACCEPT code @ 3,3 CONFIRM AUTO )" +
+                                        anew + " END-CONFIRM END-SCREEN"));
+        list.user.type(down + down + "t" + down + "t" + up);
+        list.user.wait_until([&] { return list.picture() == "10 20 >30 40"; }, anew);
+    }
+}
+
 // A union can't be read backwards, so its list knows only the rows since the last FIND.
 TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     const customers shop(4, R"(
