@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <pwd.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +19,7 @@
 
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
@@ -195,14 +198,42 @@ static std::string login_user() {
     return account ? account->pw_name : "";
 }
 
+// The port of a display that went with its session is free to every user of this host.
+static bool is_rightful_display(Display* display) {
+    return is_rightful_server(ConnectionNumber(display), login_user());
+}
+
+// Whoever listens there need not answer, and the library would wait for him without end. So a child goes
+// first.
+static bool has_rightful_answer(const std::string& display_name) {
+    std::signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
+    const pid_t child = fork();
+    if (child == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        XSetIOErrorHandler([](Display*) -> int { _exit(1); });  // not by way of the program's own end
+        Display* const display = XOpenDisplay(display_name.c_str());
+        _exit(display && is_rightful_display(display) ? 0 : 1);
+    }
+    int status = -1;
+    const auto has_ended = [&] {
+        errno = EAGAIN;
+        return waitpid(child, &status, WNOHANG) == child ? 0 : -1;
+    };
+    if (child > 0 && !wait_for_lock(has_ended)) {
+        kill(child, SIGKILL);
+        waitpid(child, &status, 0);
+    }
+    return status == 0;
+}
+
 int x_setup(const std::string& display_name) {
     if (x_windows) return 0;
+    if (!has_rightful_answer(display_name)) return -1;
     x_term = {};
     x_term.font = &x_term.font0;
     x_term.display = XOpenDisplay(display_name.c_str());
     if (!x_term.display) return -1;
-    // The port of a display that went with its session is free to every user of this host.
-    if (!is_rightful_server(ConnectionNumber(x_term.display), login_user())) {
+    if (!is_rightful_display(x_term.display)) {
         XCloseDisplay(std::exchange(x_term.display, nullptr));
         return -1;
     }

@@ -1753,6 +1753,10 @@ TEST_F(rights, a_window_opens_on_nobody_elses_display) {
         site().run("kill $(cat ../home/ann/display)");
         site().wait_until_true("! DISPLAY=" + display + " xdotool getmouselocation 2> /dev/null");
     }
+
+    const listener silent(6010);
+    terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:10 zorspl waits");
+    carl.wait_for("Waiting");
 }
 
 TEST_F(rights, nor_does_anybody_for_a_machine_elsewhere) {
