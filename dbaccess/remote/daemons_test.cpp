@@ -1,11 +1,18 @@
 #include "dbaccess/remote/daemons.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <vector>
+
+#include "dbaccess/remote/sockets.h"
+#include "lib/descriptor.h"
 
 TEST(clients, who_say_nothing_make_room_for_others_and_sessions_stay) {
     constexpr int most = 100;
@@ -32,4 +39,28 @@ TEST(clients, who_say_nothing_make_room_for_others_and_sessions_stay) {
     for (const pid_t process : processes)
         if (process != processes[1]) kill(process, SIGKILL);
     while (wait(nullptr) > 0) continue;
+}
+
+TEST(servers, that_take_no_call_are_given_up_soon) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    auto* const place = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    const auto new_socket = [](int flags) {
+        return file_descriptor(socket(AF_INET, SOCK_STREAM | flags, 0));
+    };
+    const file_descriptor listening = new_socket(0);
+    ASSERT_EQ(bind(listening.get(), place, size), 0);
+    ASSERT_EQ(listen(listening.get(), 0), 0);
+    getsockname(listening.get(), place, &size);
+    std::vector<file_descriptor> waiting;
+    for (int number = 0; number < 4; ++number) {
+        waiting.push_back(new_socket(SOCK_NONBLOCK));
+        connect(waiting.back().get(), place, size);
+    }
+
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(open_server("127.0.0.1", ntohs(address.sin_port), nullptr), -1);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
 }

@@ -66,6 +66,9 @@ void notice_loss_while_sending(int socket) {
 
 static int connect_once(const sockaddr_in& address) {
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    // By itself the system would ask for two minutes.
+    constexpr int repeated_requests = 3;
+    setsockopt(fd, IPPROTO_TCP, TCP_SYNCNT, &repeated_requests, sizeof repeated_requests);
     if (fd < 0 || connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return fd;
     const int error = errno;
     close(fd);
@@ -83,6 +86,8 @@ int open_server(const std::string& host, std::uint16_t port, const char* service
     for (int left = connect_attempts; left-- > 0 && !(gives_up && *gives_up);) {
         if (left < connect_attempts - 1 && (left & 4) == 0) sleep(1);
         const int fd = connect_once(address);
+        // A machine that is off, or somebody who listens there and takes no call.
+        if (fd < 0 && errno == ETIMEDOUT) break;
         if (fd < 0) continue;
         set_up(fd);
         return fd;
