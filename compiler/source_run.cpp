@@ -72,7 +72,7 @@ bool preprocess(const source_paths& paths) {
     const held_file source(filename);
     keep_messages_as_private_as(source.path());
     std::vector<std::string> arguments = release_macros();
-    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", pass_to_preprocessor(source),
+    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", pass_source(source),
                                          "-p"});  // others may read the messages
     for (const std::string& directory : cmp_options.include_directories)
         arguments.push_back("-I" + directory);

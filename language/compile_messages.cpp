@@ -113,7 +113,7 @@ void keep_messages_as_private_as(const std::string& source) {
     err_file_mode = mode_of_copy(source, gw_err_file);
 }
 
-std::string pass_to_preprocessor(const held_file& source) {
+std::string pass_source(const held_file& source) {
     fcntl(source.file.get(), F_SETFD, 0);
     return "-f" + std::to_string(source.file.get());
 }

@@ -8,5 +8,6 @@
 // Messages show words of the source. In a shared folder that can be a private text, which a colleague has
 // given a source's name.
 void keep_messages_as_private_as(const std::string& source);
-// zorpp's option to read this very file, whatever has its name by then. It inherits the descriptor.
-std::string pass_to_preprocessor(const held_file& source);
+// The option that tells a child, such as zorpp, to go by this very file, whatever has its name by then. It
+// inherits the descriptor.
+std::string pass_source(const held_file& source);

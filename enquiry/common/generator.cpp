@@ -79,6 +79,10 @@ static std::vector<std::string> read_options(std::vector<std::string> words) {
     if (take("-f", "-F") && !words.empty()) {
         generator.enquiry_name = words[0];
         words.erase(words.begin());
+        if (!words.empty() && words[0].starts_with("-f")) {  // see `pass_source`
+            generator.enquiry.file = file_descriptor(std::atoi(words[0].c_str() + 2));
+            words.erase(words.begin());
+        }
     }
     return words;
 }
@@ -90,10 +94,10 @@ static void take_operands(const std::vector<std::string>& operands) {
         tidy_up(-1);
     }
     generator.source = operands[0];
-    generator.extract = operands[1];
+    generator.extract = held_file(operands[1]);
     if (generator.enquiry_name.empty()) {  // it is run by hand, and on an extract that the runner has left
         generator.enquiry_name = generator.source;
-        if (operands.size() > 2) narrow_new_files(mode_of_copy(generator.extract, operands[2]));
+        if (operands.size() > 2) narrow_new_files(mode_of_copy(generator.extract.path(), operands[2]));
     }
     if (operands.size() == 2) {
         generator.form = output_form::screen;
@@ -123,8 +127,9 @@ void start_generator(const generator_program& which, int argc, char** argv) {
     narrow_new_files(mode_of_new_file());  // the runner's mask leaves what the records allow
     gw_err_file = generator.enquiry_name;
     change_ext(gw_err_file, ".err");
-    std::string enquiry = generator.enquiry_name;
-    keep_messages_as_private_as(change_ext(enquiry, ".enq"));
+    generator.enquiry.name = generator.enquiry_name;
+    change_ext(generator.enquiry.name, ".enq");
+    keep_messages_as_private_as(generator.enquiry.path());
     if (!_batched) {
         err_end = std::min(err_end, DISP_LINES - 2);
         show_reports_on_screen();

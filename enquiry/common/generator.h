@@ -16,6 +16,7 @@
 #include <string_view>
 
 #include "enquiry/common/html_writer.h"
+#include "lib/held_file.h"
 #include "lib/site/message_texts.h"
 #include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
@@ -34,8 +35,10 @@ enum class output_form { screen, spool_file, html_text, html_table };
 
 struct generator_run {
     std::string whoami;
-    std::string source, extract;
-    std::string enquiry_name;  // given with -f, or else the source
+    std::string source;
+    held_file extract{{}, file_descriptor()};
+    std::string enquiry_name;                  // given with -f, or else the source
+    held_file enquiry{{}, file_descriptor()};  // as the runner has read it
     std::string format_file;
     output_form form = output_form::screen;
     bool check_only = false;

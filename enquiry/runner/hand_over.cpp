@@ -10,6 +10,7 @@
 #include "display/process/notifications.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
+#include "language/error_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "spool/spool.h"
@@ -79,7 +80,8 @@ static arg_vector generator_command(const std::string& output) {
     arg_vector command{generator_path()};
     if (run.check_only || _batched) command.push_back(run.check_only ? "-c" : "-b");
     if (run.html != html_form::none) command.push_back(run.html == html_form::plain ? "-h" : "-H");
-    command.insert(command.end(), {"-f", run.shown_name(), run.preprocessed, run.extract});
+    command.insert(command.end(),
+                   {"-f", run.shown_name(), pass_source(*run.source), run.preprocessed, run.extract});
     if (run.to == destination::spool_file) command.push_back(output);
     if (!run.html_format_file.empty()) command.push_back(run.html_format_file);
     return command;
@@ -133,8 +135,8 @@ static void run_generator(const arg_vector& command) {
 
 // In batch a generator wants an output, though a check never opens it.
 void have_generator_check() {
-    run_generator(
-        {generator_path(), "-b", "-c", "-f", run.shown_name(), run.preprocessed, run.extract, "/dev/null"});
+    run_generator({generator_path(), "-b", "-c", "-f", run.shown_name(), pass_source(*run.source),
+                   run.preprocessed, run.extract, "/dev/null"});
 }
 
 void start_generator_on_extract(long rows) {

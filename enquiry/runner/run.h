@@ -1,12 +1,14 @@
 // One run of zorsql: what its command line asks for, how it talks to the user, and how it ends.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "enquiry/runner/query.h"
+#include "lib/held_file.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 
@@ -17,6 +19,7 @@ struct runner_run {
     std::string whoami;
     std::string filename;      // of the enquiry
     std::string display_name;  // -f: the file is then a temporary copy
+    std::optional<held_file> source;
     std::vector<std::string> arguments;
     destination to = destination::spool_file;
     bool ask_to_screen = true, send_to_batch = true;

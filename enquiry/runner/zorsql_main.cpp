@@ -78,10 +78,9 @@ static bool preprocess() {
     constexpr int first_row = 3;
     if (get_tmp_name_ext(run.preprocessed, "", "", true) != 0)
         fail(file_error_text(runner_text::cant_create, get_tmp_dir()));
-    const held_file source(run.filename);
+    const held_file& source = run.source.emplace(run.filename);
     keep_messages_as_private_as(source.path());
-    const arg_vector command{talvenbin + "zorpp", pass_to_preprocessor(source), "-p", run.filename,
-                             run.preprocessed};
+    const arg_vector command{talvenbin + "zorpp", pass_source(source), "-p", run.filename, run.preprocessed};
     const int result = _batched ? fexecw(command[0], command)
                                 : run_child(command, DISP_LINES - first_row, DISP_COLS, first_row, 0, 0);
     if (result != 0) show_failure(text_of(runner_text::preprocessing_failed));

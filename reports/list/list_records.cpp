@@ -29,8 +29,8 @@ static std::optional<row_sort> sorted;
 
 static void check_header() {
     constexpr int most_columns = 50, longest_record = 5000;
-    const xtr_fault fault = extract.open(generator.extract);
-    if (fault == xtr_fault::cant_open) refuse(list_text::cant_open, " '" + generator.extract + "'");
+    const xtr_fault fault = extract.open(generator.extract.path());
+    if (fault == xtr_fault::cant_open) refuse(list_text::cant_open, " '" + generator.extract.name + "'");
     if (fault == xtr_fault::short_header) refuse(list_text::short_header);
     if (fault == xtr_fault::wrong_magic) refuse(list_text::wrong_magic);
     if (extract.column_count() > most_columns) refuse(list_text::too_many_columns);
@@ -54,7 +54,7 @@ static void add_column(const xtr_column& described, int element) {
 void recfields() {
     check_header();
     if (extract.read_columns() != xtr_fault::none) {
-        dispmsg("%s '%s'", text_of(list_text::error_reading), generator.extract.c_str());
+        dispmsg("%s '%s'", text_of(list_text::error_reading), generator.extract.name.c_str());
         tidy_up(-1);
     }
     for (const xtr_column& described : extract.columns())

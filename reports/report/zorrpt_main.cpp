@@ -36,8 +36,8 @@ constexpr generator_program this_program{
 
 static void rec_fields(xtr_reader& extract) {
     constexpr int longest_record = 4999;
-    const std::string name = " '" + generator.extract + "'";
-    switch (extract.open(generator.extract)) {
+    const std::string name = " '" + generator.extract.name + "'";
+    switch (extract.open(generator.extract.path())) {
         case xtr_fault::none: break;
         case xtr_fault::cant_open: refuse_header(report_text::cant_open_extract, name);
         case xtr_fault::wrong_magic: refuse_header(report_text::wrong_magic);
