@@ -24,6 +24,7 @@ struct picture {
 };
 
 constexpr std::size_t most_cached = 50;
+constexpr std::int64_t largest_sent = 32 << 20;
 
 }  // namespace
 
@@ -77,10 +78,11 @@ static std::uint32_t change_time(const std::string& path) {
     return stat(path.c_str(), &file) == 0 ? static_cast<std::uint32_t>(file.st_mtime) : 0;
 }
 
-// A record may name a device or a pipe, which would be read for ever.
+// A record may name a device or a pipe, which would be read for ever, or a file that would take minutes.
 static bool is_readable_file(const std::string& path) {
     struct stat file {};
-    return stat(path.c_str(), &file) == 0 && S_ISREG(file.st_mode) && access(path.c_str(), R_OK) == 0;
+    return stat(path.c_str(), &file) == 0 && S_ISREG(file.st_mode) && file.st_size <= largest_sent &&
+           access(path.c_str(), R_OK) == 0;
 }
 
 std::string di_serv_encode_file(bool image, const std::string& path, std::string_view data) {

@@ -159,7 +159,7 @@ static void use_services() {
 }
 
 static void send_pictures() {
-    for (const char* path : {"logo", "logo", "C:\\logo", "missing", "/dev/tty"})
+    for (const char* path : {"logo", "logo", "C:\\logo", "missing", "/dev/tty", "huge"})
         tell(di_load_bitmap(path, path, 0));
     std::string bytes(200000, 0);
     for (std::size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<char>(i % 251);

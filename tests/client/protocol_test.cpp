@@ -225,12 +225,12 @@ TEST(client_protocol, services_send_what_the_client_and_the_settings_allow) {
 
 TEST(client_protocol, a_picture_travels_once_and_a_large_file_whole) {
     const screen_program site;
-    site.run("printf BM > logo; touch -d @1000 logo");
+    site.run("printf BM > logo; touch -d @1000 logo; truncate -s 33M huge");
     scripted_client user({"env", "-C", site.directory, client_calls_path, "pictures"});
     texts sent = conversation(user);
-    sent.resize(7);
+    sent.resize(8);
     EXPECT_EQ(sent, (texts{"si1F1000D;logo", "si1000D;logo\te,Qk0=", "ns3F;f,logo", "ns3F;f,logo",
-                           "ns3F;f,C:\\logo", "ns3F;", "ns3F;"}));
+                           "ns3F;f,C:\\logo", "ns3F;", "ns3F;", "ns3F;"}));
     std::string bytes(200000, 0);
     for (std::size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<char>(i % 251);
     EXPECT_TRUE(user.transfers[1].data == bytes);
