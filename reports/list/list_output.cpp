@@ -8,6 +8,7 @@
 
 #include "enquiry/common/generator.h"
 #include "enquiry/common/html_cells.h"
+#include "lib/number_columns.h"
 #include "lib/text.h"
 #include "reports/list/list_section.h"
 #include "reports/list/list_texts.h"
@@ -217,9 +218,13 @@ void out_label_line(const std::u32string& text) {
     outline();
 }
 
-void out_summary_line(std::string_view text, const char* align) {
+void out_summary_line(const std::string& title, const std::string& number, const char* align) {
     const int columns = static_cast<int>(list_columns.size());
-    if (in_table()) return out_one_cell(html_spanning_cell(htm, columns, align, text));
-    overwrite(line, 0, text);
+    if (in_table()) return out_one_cell(html_spanning_cell(htm, columns, align, title + number));
+    // In a narrow line the title gives way.
+    const auto place =
+        std::clamp<std::ptrdiff_t>(std::ssize(line) - std::ssize(number), 0, needed_columns(title));
+    overwrite(line, 0, title);
+    put_number(std::span(line).subspan(place), number);
     outline();
 }

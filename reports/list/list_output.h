@@ -30,7 +30,7 @@ void outline(line_place place = line_place::anywhere);
 
 // Lines without columns. The alignment is that of a web page's cell.
 void out_label_line(const std::u32string& text);
-void out_summary_line(std::string_view text, const char* align);
+void out_summary_line(const std::string& title, const std::string& number, const char* align);
 
 void ask_new_page();     // before the next line
 void turn_full_page();   // now, if it is full

@@ -66,7 +66,7 @@ static void out_summary(const list_column& column, double value, const char* ali
         if (title.empty()) break;
         text += title + ' ';
     }
-    out_summary_line(text + "=  " + column.shown.whole_text(value), align);
+    out_summary_line(text + "=  ", column.shown.whole_text(value), align);
 }
 
 static void out_subtotals(std::size_t level) {

@@ -10,6 +10,7 @@
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/generator.h"
 #include "lib/letters.h"
+#include "lib/number_columns.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/pictures.h"
@@ -206,7 +207,7 @@ static void put_text_line(int first, std::string_view text, const rpt_print_item
     // A text of the source has no room of its own for its further bytes: what stands behind it stays.
     const int taken = single_literal(item.value) != 0 ? needed_columns(text) : room_of(item, text);
     const auto columns = sf.line.subspan(first, std::min(taken, sf.width - first));
-    put_letters(columns, text);
+    (is_numeric(item.desc) ? put_number : put_letters)(columns, text);
     if (item.attributes != 0) put_attributes(first, columns, item.attributes);
     if (sf.is_xml()) mark_link(sf.line_link.subspan(first), columns, find_xml_field(item.only_column));
 }

@@ -3,6 +3,7 @@
 
 #include "language/function_table.h"
 #include "lib/letters.h"
+#include "lib/number_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
@@ -128,7 +129,7 @@ static void print_text(spool_ctx& report, const print_item& item) {
     const int width = is_of_source ? needed_columns(item.value.text) : item.value.printed_width();
     const auto columns = report.line.subspan(first, std::min(width, report.width - first));
     const report_attr font = item.extra(rec::font) & attr_font;
-    put_letters(columns, item.value.text);
+    (is_numeric(item.value.desc) ? put_number : put_letters)(columns, item.value.text);
     std::fill_n(&report.line_attr[first], columns.size(),
                 attributes_of(item) | (font ? font : report.def_attr));
     if (report.is_xml()) mark_link(report.line_link.subspan(first), columns, item.link);

@@ -203,6 +203,7 @@ class Lists(unittest.TestCase):
         self.assertNotIn('98', lines)
         self.assertEqual(self.pages('label width 8 repeating 2 label line 1 area qty', data), [['north???']])
         self.assertIn('north???', self.pages('suppress qty report width 8 title line 2 area qty', data)[0])
+        self.assertEqual(self.pages('suppress qty report width 8 total qty', data)[0][-1], 'Tota9876')
 
     def test_pages_turn_when_full_or_asked_and_never_inside_a_block(self):
         for section, count, lengths in [
