@@ -239,6 +239,35 @@ TEST_F(trans_log, keys_freed_in_a_transaction_stay_with_it) {
     }
 }
 
+// A transaction that frees its locks as it goes: others may take the number of a record that it has deleted.
+TEST_F(trans_log, a_record_is_followed_to_the_number_under_which_it_comes_back) {
+    use_log("log");
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    other_process other([&](other_process&) {
+        set_customer(customers, "0009", "new");
+        EXPECT_EQ(insert(customers, 0), 0) << err_desc(-1);
+    });
+    create(customers);
+    fill(customers, {"0001", "0002", "0003"});
+    const auto before = contents(customers);
+    ASSERT_EQ(begin_trans({}, true), 0);
+    for (const char* name : {"once", "twice"}) {
+        ASSERT_EQ(read_customer(customers, "0002", get_lock), 0);
+        set_text(customers, name_field, name);
+        ASSERT_EQ(update(customers, 0), 0) << err_desc(-1);
+    }
+    ASSERT_EQ(read_customer(customers, "0002", get_lock), 0);
+    ASSERT_EQ(delete_rec(customers), 0);
+    ASSERT_EQ(read_customer(customers, "0003"), 0);
+    other.finish();
+    ASSERT_EQ(rollback_trans(), 0) << err_desc(-1);
+    EXPECT_EQ(read_customer(customers, "0009"), 0);
+    EXPECT_EQ(name_of(customers), "new");
+    ASSERT_EQ(delete_rec(customers), 0);
+    EXPECT_EQ(contents(customers), before);
+}
+
 TEST_F(trans_log, locks_are_kept_until_the_transaction_ends) {
     other_process other([](other_process& self) {
         test_program program({"cust"});
