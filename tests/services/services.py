@@ -36,7 +36,7 @@ def setUpModule():
     unittest.addModuleCleanup(shutil.rmtree, site)
     site.chmod(0o755)
     subprocess.run([here / "../../install/configuration.sh", site], check=True)
-    for name in "zorapi zorapimgr zorapiports zorspl zorcmp zorpp zordict zorsql zorlst zorrpt".split():
+    for name in "zorapi zorapimgr zorapiports zorspl zorcmp zorpp zordict zorsql zorlst zorrpt zormail".split():
         shutil.copy(built / name, site / "bin")
     with open(site / "lib/zoruser", "a") as users:
         users.write("nobody:5\n")
@@ -295,6 +295,15 @@ class Service(Fixture):
         self.process.wait(patience)
         self.assertEqual((self.data / "journal").read_text(), "opened\nclosed\n")
 
+    def test_a_message_that_a_call_reads_stays_until_one_has_done_its_work(self):
+        box = self.data / "box"
+        box.write_text("".join(f"From ann Mon Mar  1 09:0{n}:00 2021\nSubject: {n}\n\norder {n}\n\n" for n in (1, 2)))
+        peer = self.service(env={**os.environ, "MAIL": str(box)})
+        failed, first = refusal("Fatal application error"), 'words="order 1"'
+        self.expect(lambda how: peer.call(f"next-mail (how={how})"), [
+            ("abort", failed), ("refuse", f"status=1 ({first})"), ("open", refusal("Transaction not comitted")),
+            ("done", f"status=0 ({first})"), ("done", 'status=0 (words="order 2")'), ("done", "status=0 ()")])
+
     def test_a_call_whose_client_has_left_waits_for_no_record(self):
         peer = self.service()
         peer.call("put (key-no=1, words=kept)")
@@ -381,7 +390,7 @@ class Manager(Fixture):
         self.assertRegex(peer.ask("WHO"), r'^status=0 \(type="attach", version="1.1", host="[^"]+", name="firm", '
                          rf'max-con="20", api-timeout="300", data-dir="{self.data.name.lower()}", '
                          r'program\[0\]="shop", max\[0\]="3"\)$')
-        names = "next-price started put fetch-one echo large spoil elsewhere with-child slow invoice journal".split()
+        names = "next-price started put fetch-one echo large spoil elsewhere with-child slow invoice journal next-mail".split()
         self.expect(peer.ask, [
             ("api-list (program=SHOP)", "status=0 (" + ", ".join(f'api[{i}]="{n}"' for i, n in enumerate(names)) + ")"),
             ("api_params\t(program='shop', api=Echo)",
