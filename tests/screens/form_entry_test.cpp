@@ -215,6 +215,46 @@ TEST(form_entry, drops_what_was_typed_on_a_second_page_into_a_field_that_is_clos
     EXPECT_EQ(shop.stored(), "  5           0\n");
 }
 
+// Up at the question leads to the page, too, where a correction can enter nothing else.
+TEST(form_entry, gives_back_what_a_page_held_that_is_closed_or_not_called_then) {
+    for (const std::string form : {"", " FORM-ENTRY"}) {
+        const customers shop(2, "FIELD big PIC 9 SCREEN main PRIMARY cust" + form +
+                                    R"( ALLOW search entry correct DETAIL
+                ACCEPT code @ 2,10 HELP "Code?" WHEN SCREEN-MODE <> correct SHOW-VALUE
+                DO more SAME ONCE
+                CONFIRM END-CONFIRM
+            END-SCREEN
+            SCREEN more)" + form + R"( DETAIL
+                ACCEPT credit @ 3,10 HELP "Credit?"
+                IF credit > 5 DO town-page SAME ONCE END-IF
+            END-SCREEN
+            SCREEN town-page)" + form +
+                                    R"( DETAIL
+                ACCEPT big @ 4,10 HELP "Big?"
+                ACCEPT town @ 4,20 WHEN big = 1 HELP "Town?"
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Correct");
+        for (const std::string last : {"8\r0\r", "4\r"}) {  // the field is closed, and the page isn't called
+            press(user, "c", "Credit?");
+            press(user, "7\r", "Big?");
+            press(user, "1\r", "Town?");
+            press(user, "late\r", "Confirm (Y/N)?");
+            press(user, up, "Credit?");
+            press(user, last, "Confirm (Y/N)?");
+            press(user, yes, "Correct");
+        }
+        press(user, "e", "Code?");
+        press(user, "5\r7\r1\rlate\r", "Confirm (Y/N)?");
+        press(user, up, "Code?");
+        press(user, "5\r4\r", "Confirm (Y/N)?");
+        EXPECT_EQ(user.screen().find("late"), std::string::npos);
+        user.type(yes + cancel + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), "  5           4\n 10 town10    4\n 20 town20    5\n") << form;
+    }
+}
+
 TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_after_it_was_typed_over) {
     for (const std::string screen : {"", " FORM-ENTRY", " REVIEW OCCURS 3"}) {
         const customers shop(1, "SCREEN main PRIMARY cust" + screen + R"( ALLOW search correct DETAIL
@@ -280,7 +320,8 @@ TEST(form_entry, keeps_what_was_typed_where_only_that_closes_its_field_or_page) 
         press(user, "7\r", "New town?");
         press(user, "Bonn\r", "Confirm (Y/N)?");
         press(user, up, "Credit?");
-        press(user, "8\r", "Confirm (Y/N)?");
+        press(user, "8\r", "New town?");
+        press(user, form.empty() ? "Bonn\r" : enter, "Confirm (Y/N)?");
         user.type(yes + cancel + cancel);
         EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
         EXPECT_EQ(shop.stored(), "  5 Bonn      8\n 10 Ulm       8\n") << form;

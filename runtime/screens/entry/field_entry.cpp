@@ -158,7 +158,8 @@ bool entry_walk::trigger_refuses_value() const {
 
 // Statements that send the user back to an earlier field end the finishing.
 walk_stop entry_walk::finish_from(walk_stop from) const {
-    const walk_stop stop = proc_behind(input.operation, from.operation());
+    const auto statements = [&] { return proc_behind(input.operation, from.operation()); };
+    const walk_stop stop = progress ? progress->run(from.operation(), statements) : statements();
     if (stop.at_operation() && stop.operation() < input.operation) stop_finishing();
     return stop;
 }
@@ -409,7 +410,7 @@ walk_stop entry_walk::turn(op_link operation) {
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
     if (!progress) return enter_field();
-    if (progress->is_new_record || is_form(routine)) note_first_page(going_back);
+    if (progress->is_new_record && going_back) note_way_back();
     progress->begin_turn(input);
     const walk_stop stop = enter_field();
     progress->end_turn(input);

@@ -1,9 +1,12 @@
 #include "runtime/screens/entry/step_progress.h"
 
+#include <algorithm>
 #include <iterator>
+#include <optional>
 #include <utility>
 #include <vector>
 
+#include "runtime/program/table_access.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/screen_state.h"
@@ -174,4 +177,105 @@ bool step_progress::follows_default(const accept_desc& input) {
 bool step_progress::is_as_left(const accept_desc& input) {
     const field_values* const field = is_new_record ? nullptr : find(input);
     return field && field->now.value == stored_value(input);
+}
+
+// --- further pages ---
+
+// Whether an IF may leave out that operation. None when it doesn't stand in the DETAIL itself.
+static std::optional<bool> may_leave_out(op_link routine, op_link call) {
+    op_link end = 0;  // the last operation that a condition may pass over
+    for (const op_link operation :
+         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
+        if (operation == call) return call <= end;
+        switch (table_get(operation, op_record::code)) {
+            case op_if:
+                end = std::max<op_link>(end, table_get(operation, op_if_operands::false_target));
+                break;
+            case op_jump: end = std::max<op_link>(end, table_get(operation, op_jump_operands::target)); break;
+            case op_switch: end = ~op_link{}; break;
+            default: break;
+        }
+    }
+    return std::nullopt;
+}
+
+further_page& step_progress::page_of(const std::uint8_t* call) {
+    const auto known = std::ranges::find_if(pages, [&](const further_page& page) {
+        return page.call == call && (page.is_due || runs_from == 0);
+    });
+    if (known != pages.end()) {
+        if (std::exchange(known->is_due, false)) known->come_back();
+        return *known;
+    }
+    further_page page{.call = call, .place = runs_from};
+    if (runs_from != 0) {
+        const auto operation = static_cast<op_link>(call - head);
+        const std::optional<bool> in_detail = may_leave_out(scr->caller->routine, operation);
+        page.may_be_left_out = in_detail.value_or(true);
+        if (in_detail) page.place = operation;
+    }
+    return pages.emplace_back(std::move(page));
+}
+
+walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& statements) {
+    for (further_page& page : pages) {
+        page.is_due = page.place >= from;
+        if (page.is_due) page.put_aside();
+    }
+    const scoped_value running(runs_from, from);
+    const walk_stop stop = statements();
+    for (auto page = pages.begin(); page != pages.end();) {
+        const auto due = page++;
+        if (!std::exchange(due->is_due, false)) continue;
+        const bool lies_ahead = stop == backed_out || (stop.at_operation() && stop.operation() < due->place);
+        if (lies_ahead || !due->may_be_left_out) {
+            due->come_back();
+        } else {
+            due->drop();
+            pages.erase(due);
+        }
+    }
+    return stop;
+}
+
+void step_progress::pass_page(op_link operation) {
+    for (further_page& page : pages)
+        if (page.place == operation && std::exchange(page.is_due, false)) page.come_back();
+}
+
+void further_page::note_values() {
+    values.clear();
+    for (const auto& [storage, field] : progress.fields) {
+        if (field.before.empty()) continue;
+        accept_desc input = get_acc(field.before.begin()->first, false);
+        if (input_storage(input) != storage || is_local(table_at(input.field()))) continue;
+        checked_value given = stored_value(input);
+        values.push_back({std::move(input), field.before.begin()->second.value, std::move(given)});
+    }
+    for (const further_page& page : progress.pages)
+        values.insert(values.end(), page.values.begin(), page.values.end());
+}
+
+void further_page::show() const {
+    for (const given_value& value : values) show_field(value.input, true);
+}
+
+void further_page::put_aside() {
+    if (!may_be_left_out) return;
+    std::erase_if(values, [](const given_value& value) { return value.given != stored_value(value.input); });
+    for (const given_value& value : values) store_input(value.input, value.before);
+}
+
+void further_page::come_back() {
+    if (!may_be_left_out) return;
+    for (const given_value& value : values)
+        if (value.before == stored_value(value.input)) store_input(value.input, value.given);
+}
+
+void further_page::drop() {
+    for (const given_value& value : values)
+        if (di_field* const field = field_in_sight(value.input))
+            field->type == di_input_field ? destroy_field(field)
+                                          : void(update_field(field, 0, 0, -1, -1, ""));
+    refresh_window();
 }

@@ -10,12 +10,21 @@
 //    again.
 // 4. There a field of a new record follows its default until somebody gives it another value.
 // 5. What the user has typed, or has found in the record, isn't replaced by statements that run without him.
+// 6. Each further page of the record has a progress of its own in that of the page that calls it: the user
+// comes
+//    back to what he has typed there. While statements run that may leave the page out, what it has given is
+//    put aside, too.
 #pragma once
 
+#include <functional>
+#include <list>
 #include <map>
+#include <vector>
 
 #include "runtime/program/walk_stop.h"
 #include "runtime/screens/entry/accept_desc.h"
+
+struct further_page;
 
 struct step_progress {
     enum value_source { by_default, by_program, by_user };
@@ -39,6 +48,8 @@ struct step_progress {
     std::map<const std::uint8_t*, field_values> fields = {};  // by their storage
     std::map<op_link, given_value> aside = {};                // by the inputs that have given them
     std::map<op_link, walk_stop> went_on = {};  // of a form: from a field, and from the statements behind it
+    std::list<further_page> pages = {};
+    op_link runs_from = 0;  // the statements of the DETAIL that run; else 0
 
     field_values& values_of(const accept_desc& input);  // noted when they aren't known yet
     void forget_changed();                              // what the program has changed since begins anew
@@ -57,11 +68,37 @@ struct step_progress {
     bool follows_default(const accept_desc& input);
     bool is_as_left(const accept_desc& input);  // in a record that is corrected
 
+    // Runs statements of the DETAIL, which may call its further pages, and may leave out what they have
+    // called.
+    walk_stop run(op_link from, const std::function<walk_stop()>& statements);
+    further_page& page_of(const std::uint8_t* call);  // which runs now
+    void pass_page(op_link operation);                // it would run, but the user leaps over it
+
   private:
     field_values* find(const accept_desc& input);
     bool note_program(const accept_desc& input, field_values& field);
     void put_aside(const accept_desc& input, field_values& field);
     void put_in(const accept_desc& input, const held_value& given);
+};
+
+struct further_page {
+    const std::uint8_t* call;      // the DO
+    op_link place;                 // of that in the DETAIL, or of the statements that have led there
+    bool may_be_left_out = false;  // by an IF
+    bool is_due = false;           // statements run that may call it again
+    step_progress progress = {};
+
+    struct given_value {
+        accept_desc input;
+        checked_value before, given;
+    };
+    std::vector<given_value> values = {};  // when it was left
+
+    void note_values();
+    void show() const;
+    void put_aside();
+    void come_back();
+    void drop();
 };
 
 // Counts the inputs that were ended with Enter, on all screens.

@@ -1,6 +1,7 @@
 // What each mode does when it is chosen.
 #include "curses/curses.h"
 #include "display/display.h"
+#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/lists/find.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
@@ -16,10 +17,14 @@ static step_end only_if_it_ends_screen(step_end result) {
 // On a form the user finds again what he has typed, also when it stands on a second page. On others, too, a
 // field that is passed by then gives it back. One with a file has stored that, and begins with an empty
 // record.
-static step_progress* progress_of_page(op_link routine) {
-    if (primary_object(routine) || !is_page_of(running_step)) return nullptr;
-    const std::uint8_t* const call = running_step->page_call;
-    return &running_step->pages.typed[{call, running_step->pages.calls[call]++}];
+static step_end run_once(op_link routine, int flags, op_link start_field = 0) {
+    if (primary_object(routine) || !is_page_of(running_step)) return proc_modes(routine, flags, start_field);
+    further_page& page = running_step->progress->page_of(running_step->page_call);
+    const step_end result = proc_modes(routine, flags, start_field, &page.progress);
+    page.note_values();
+    if (result == step_end::cancelled)
+        page.show();  // he has seen its fields empty that he didn't reach again
+    return result;
 }
 
 static step_end enter_records(op_link routine, int flags, mode_run how) {
@@ -31,7 +36,7 @@ static step_end enter_records(op_link routine, int flags, mode_run how) {
     int entries = 0;
     step_end result = step_end::done;
     do {
-        result = proc_modes(routine, flags, 0, how.once ? progress_of_page(routine) : nullptr);
+        result = how.once ? run_once(routine, flags) : proc_modes(routine, flags);
         if (result == step_end::done) ++entries;
     } while (must_backout == 0 &&
              ((result == step_end::done && !how.once) || result == step_end::by_continue_entry));
@@ -98,7 +103,7 @@ static step_end run_on_record(op_link routine, int flags, op_link start_field) {
                              (flags & mode_rec::current) && primary_object(routine) &&
                              in_mode_find(asks_for_key, routine);
     const step_end result =
-        finds_first ? run_on_found_rows(routine, flags) : proc_modes(routine, flags, start_field);
+        finds_first ? run_on_found_rows(routine, flags) : run_once(routine, flags, start_field);
     return result == step_end::done && corrects_every_row(routine, flags)
                ? run_on_following_rows(routine, flags)
                : result;

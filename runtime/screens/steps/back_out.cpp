@@ -9,6 +9,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/entry/accept_desc.h"
 #include "runtime/screens/lists/list_ends.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"

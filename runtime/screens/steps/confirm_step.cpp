@@ -3,6 +3,7 @@
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/confirmation.h"
 #include "runtime/screens/entry/field_entry.h"
+#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/steps/file_work.h"
 #include "runtime/screens/steps/forms.h"
 #include "runtime/screens/steps/step_record.h"
@@ -61,6 +62,22 @@ struct confirmation {
 static walk_stop go_back(const confirmation& confirm) {
     if (confirm.last_field() != 0) re_enter = re_enter_optional;
     return walk_stop(confirm.last_field());
+}
+
+static bool has_open_field(op_link last) {
+    for (op_link operation = last; operation != 0;) {
+        const accept_desc input = get_acc(operation, false);
+        if (!input.has(never_entered) && condition_holds(input.get(accept_rec::when))) return true;
+        operation = input.get(accept_rec::previous);
+    }
+    return false;
+}
+
+// Where only further pages have fields to be entered, these come again.
+static walk_stop go_back_from_question(const confirmation& confirm, const step_progress* progress) {
+    if (progress && !progress->pages.empty() && !has_open_field(confirm.last_field()))
+        return walk_stop(confirm.last_field());
+    return go_back(confirm);
 }
 
 // The stop that the CONFIRM ends with before it asks anything, if any.
@@ -137,7 +154,8 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
     } else if (!ok_pressed) {
         answer = get_conf(record, mode_flags);
     }
-    if (answer == confirm_go_back && confirm.last_field() != 0) return go_back(confirm);
+    if (answer == confirm_go_back && confirm.last_field() != 0)
+        return go_back_from_question(confirm, progress);
     if (answer != confirm_yes) return after_answer(confirm, false);
     const bool done = proc_file(routine, mode_flags);
     return after_answer(confirm, done, iserrno);

@@ -28,12 +28,14 @@ struct mode_step {
     int flags;
     object_info* object;
     op_link confirm;  // the operation
+    step_progress* of_page = nullptr;
     bool changed = false, met_input = false;
     bool going_back = false, clicked = false;  // for the next field
     // Of the DETAIL's statements, and of its fields with theirs. Its CONFIRM draws what is to stay.
     std::uint32_t drawing = 0, input_drawing = 0;
-    step_progress progress{.is_new_record = only_enters(flags)};
-    step_record record{.outer = running_step, .frame = scr};
+    step_progress own_progress{};
+    step_progress& progress = of_page ? *of_page : own_progress;
+    step_record record{.outer = running_step, .frame = scr, .progress = &progress};
     std::optional<std::uint32_t> held_at = {};  // `inputs_taken` when the user was last sent back
 
     int kind() const { return flags & input_modes; }
@@ -104,9 +106,9 @@ static bool prepare(mode_step& step) {
         return false;
     }
     note_start(step);
+    step.progress.forget_changed();
     if (only_enters(step.flags)) {
         if (step.object && (step.flags & mode_rec::process)) init_ob_rec(step.routine, *step.object);
-        step.progress.forget_changed();
         if (is_form(step.routine)) preset_form_defaults(step.routine, step.progress);
     }
     if (step.takes_record()) {
@@ -166,7 +168,7 @@ static walk_stop start_on_ok(mode_step& step, walk_stop stop) {
 
 static walk_stop run_detail(const mode_step& step, op_link from) {
     const scoped_value drawing(di_drawing_for, step.drawing);
-    return proc_behind(scr->field, from);
+    return step.progress.run(from, [&] { return proc_behind(scr->field, from); });
 }
 
 static walk_stop first_stop(mode_step& step, op_link start_field) {
@@ -346,17 +348,17 @@ step_end run_between_steps(op_link routine, const std::function<walk_stop()>& st
     return stop.at_operation() ? leave_by(step, stop.code()) : finish(step, false);
 }
 
-step_end proc_modes(op_link routine, int mode_flags, op_link start_field, step_progress* before) {
-    mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
-    if (before) step.progress.fields = std::move(before->fields);
+step_end proc_modes(op_link routine, int mode_flags, op_link start_field, step_progress* of_page) {
+    mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm),
+                   of_page};
+    step.progress.is_new_record = only_enters(mode_flags);
+    step.progress.went_on.clear();
     const scoped_value running(running_step, &step.record);
     if (only_enters(mode_flags)) take_refused_pages(step.record);
     const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
     if (only_enters(mode_flags) && !(scr->flags & frame_stored)) note_refused_pages(step.record);
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
         unlock(*step.object);
-    if (before)
-        before->fields = std::move(step.progress.fields);  // also when the user has cancelled the page
     have_pending_key = 0;  // the key that has finished this record must not finish the next one unseen
     return result;
 }

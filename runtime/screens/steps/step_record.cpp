@@ -35,15 +35,13 @@ void note_left_fields() {
     std::copy_n(fields, step->left.size(), step->left.begin());
 }
 
-static void expect_again(further_pages& pages) {
+static void expect_again(stored_pages& pages) {
     std::ranges::move(pages.stored, std::back_inserter(pages.to_come_again));
     pages.stored.clear();
 }
 
-void note_first_page(bool has_gone_back) {
-    if (!running_step || running_step->frame != scr) return;
-    running_step->pages.calls.clear();
-    if (has_gone_back) expect_again(running_step->pages);
+void note_way_back() {
+    if (running_step && running_step->frame == scr) expect_again(running_step->pages);
 }
 
 void take_refused_pages(step_record& step) {

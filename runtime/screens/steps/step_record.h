@@ -9,23 +9,20 @@
 #pragma once
 
 #include <functional>
-#include <map>
-#include <utility>
 
-#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/lists/screen_rows.h"
+
+struct step_progress;
 
 struct seen_record {
     record_place place{};
     std::vector<std::uint8_t> values{};  // as the program has last seen it; empty when there is none
 };
 
-// The further pages of a new record, to which the user can come back.
-struct further_pages {
-    // Since he was in a field of the first page, a statement may have called one for several parts.
-    std::map<const std::uint8_t*, int> calls{};
-    std::map<std::pair<const std::uint8_t*, int>, step_progress> typed{};  // by the statement and its call
-    std::vector<seen_record> stored{}, to_come_again{};  // by pages with a file of their own
+// What further pages of a new record have stored that have a file of their own. The user can come back to
+// them.
+struct stored_pages {
+    std::vector<seen_record> stored{}, to_come_again{};
 };
 
 struct step_record {
@@ -37,7 +34,8 @@ struct step_record {
     bool is_undone = false;                   // the step, by a roll-back
     bool owes_mode = false;                   // a page has left it what the mode performs
     const std::uint8_t* page_call = nullptr;  // the DO with SAME that runs a further page of its record
-    further_pages pages{};
+    step_progress* progress = nullptr;
+    stored_pages pages{};
     row_fields row{};  // the fields that it is to keep, once that is so
     row_keeper keeper{};
 };
@@ -51,8 +49,8 @@ step_record* step_about(const object_info& object);
 
 void note_start_of_step(step_record& step, object_info& object);
 void note_left_fields();
-// That the user is in a field of a new record's first page.
-void note_first_page(bool has_gone_back);
+// That the user has gone back to a field of a new record's first page.
+void note_way_back();
 // Whoever has refused a new record may enter it once more on this screen: so come its pages.
 inline std::vector<seen_record> refused_pages;
 void take_refused_pages(step_record& step);

@@ -28,10 +28,10 @@ inline bool needs_record(int mode_flags) {
 }
 
 // One step of a screen. A correction starts at `start_field` (the key of an input) when that isn't 0. A page
-// to which the user comes back goes on from `before`, and leaves there how far it has come.
+// to which the user can come back has its progress elsewhere.
 // Whatever it locks of the screen's object is released when it returns.
 step_end proc_modes(op_link routine, int mode_flags, op_link start_field = 0,
-                    step_progress* before = nullptr);
+                    step_progress* of_page = nullptr);
 
 // Runs statements while the user is on the mode bar, as behind a button of the screen. They can lead him to
 // another record, like the routine that a mode performs.
