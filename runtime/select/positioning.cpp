@@ -202,11 +202,18 @@ static bool fetch_record(sel_state& select, const row_id& wanted) {
     return false;
 }
 
+// The next fetch goes on behind the values in the fields.
+static int give_up_key(sel_state& select, int leading_parts) {
+    select.flags |= sel_inexact;
+    sel_position(&select, leading_parts);
+    return io_fail(ISERR_NOT_FOUND);
+}
+
 static int show_found_row(sel_state& select, bool user_filter) {
     sel_mv_fields(&select);
     while (user_filter && !sel_hooks.user_filter()) {
         if (fetch_on(select) != 0) return -1;
-        if (!row_has_key(select)) return io_fail(ISERR_NOT_FOUND);
+        if (!row_has_key(select)) return give_up_key(select, select.start_parts);
         sel_mv_fields(&select);
     }
     return 0;
@@ -220,10 +227,7 @@ static int find_nearest(sel_state& select, bool user_filter) {
 
 static int find_key(sel_state& select, bool user_filter, int leading_parts = sel_whole_key) {
     if (fetch_at_key(select, leading_parts) != 0) return -1;
-    if (row_has_key(select)) return show_found_row(select, user_filter);
-    select.flags |= sel_inexact;
-    sel_position(&select, leading_parts);
-    return io_fail(ISERR_NOT_FOUND);
+    return row_has_key(select) ? show_found_row(select, user_filter) : give_up_key(select, leading_parts);
 }
 
 int sel_find_leading(sel_state* select, int leading_parts, bool user_filter) {

@@ -94,6 +94,14 @@ TEST(customised_entry, the_finish_key_takes_what_a_help_trigger_has_given) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20   20\n 30 ULM      20\n");
 }
 
+TEST(customised_entry, find_goes_on_with_the_first_record_that_a_filter_lets_through) {
+    const customers shop(5, form);
+    terminal user = start_with(shop, {{"accept", "name = code", "filter = !in,20,30"}});
+    user.wait_for("town10");
+    press(user, "f20" + finish, "town40");
+    press(user, "f30\r", "not found");
+}
+
 // "mar" is November there, and the fields show two digits of the year.
 TEST(customised_entry, dates_reach_triggers_and_come_back_whatever_the_months_are_called) {
     customers shop(0, R"(
