@@ -53,12 +53,17 @@ TEST(customised_entry, lists_hold_what_their_fields_do) {
 TEST(customised_entry, triggers_give_values_and_refuse_them) {
     customers shop(2, form);
     shop.compile("pick", "PROCEDURE main RETURNING picked PIC 99 SET picked = 20 END-PROCEDURE");
-    shop.compile("home", R"(PROCEDURE main RETURNING place PIC X(4) SET place = "Bonn" END-PROCEDURE)");
+    shop.compile("home", R"(
+        PROCEDURE main PARAMETERS code PIC 999 RETURNING place PIC X(4)
+            IF code <> 30 EXIT 3 END-IF
+            SET place = "Bonn"
+        END-PROCEDURE)");
     terminal user = start_with(
-        shop, {{"trigger", "name = code", "trigger_point = on_help", "type = talven", "run = pick"},
-               {"trigger", "name = town", "trigger_point = before_accept", "type = talven", "run = home"},
-               {"trigger", "name = credit", "trigger_point = after_accept", "type = command_with_status",
-                "run = test credit '-lt' '50'"}});
+        shop,
+        {{"trigger", "name = code", "trigger_point = on_help", "type = talven", "run = pick"},
+         {"trigger", "name = town", "trigger_point = before_accept", "type = talven", "run = home code"},
+         {"trigger", "name = credit", "trigger_point = after_accept", "type = command_with_status",
+          "run = test credit '-lt' '50'"}});
     const auto on_row = [&](int row, const std::string& shown) {
         user.wait_until([&] { return user.line(row).ends_with(shown) && user.cursor().row == row; }, shown);
     };
@@ -70,9 +75,9 @@ TEST(customised_entry, triggers_give_values_and_refuse_them) {
     on_row(2, "Bonn");
     user.type("\r60" + finish + "7\r");  // the refused value takes the finish key with it
     user.wait_for("Code?");
-    press(user, cancel, "Enter values");
+    press(user, "40\r\r8\r" + cancel, "Enter values");  // for which the trigger has no answer
     leave(user);
-    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n");
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n 40           8\n");
 }
 
 TEST(customised_entry, the_finish_key_takes_what_a_help_trigger_has_given) {

@@ -77,7 +77,8 @@ struct cust_entry {
     std::string filter;
     std::string run;  // a trigger's command line, or the values that a field allows or refuses
 
-    std::optional<std::string> returned_text;  // by the field's help trigger, until it is stored
+    std::optional<std::string> returned_text;      // by the field's help trigger, until it is stored
+    std::optional<std::string> triggered_default;  // by its before_accept trigger, for one input
 };
 
 // The entries of one screen, menu or procedure.

@@ -278,13 +278,7 @@ static std::string as_typed(op_link field, const std::string& answer) {
 }
 
 static void record_answer(cust_entry* field, cust_flag point, const std::string& answer) {
-    if (!field) return;
-    if (point == trigger_before_accept) {
-        field->default_text = answer;
-        field->flags &= ~cust_default_is_field;
-    } else {
-        field->returned_text = answer;
-    }
+    if (field) (point == trigger_before_accept ? field->triggered_default : field->returned_text) = answer;
 }
 
 bool call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point, std::string* text) {

@@ -54,6 +54,7 @@ static std::string value_of_field(const std::string& name) {
 }
 
 std::string put_co_default(const cust_entry& custom, std::size_t size, op_link field) {
+    if (custom.triggered_default) return custom.triggered_default->substr(0, size - 1);
     if (!custom.default_text) return {};
     std::string text = *custom.default_text;
     if (custom.flags & cust_default_is_field)
@@ -82,13 +83,12 @@ std::string put_default(const accept_desc& input, std::size_t size) {
 }
 
 check_result store_default(const accept_desc& input) {
+    input.custom->triggered_default.reset();
     std::string text = put_default(input);
     put_fill(input, text);
     std::string answer = text;
     call_accept_trigger(scr->customisation, input, trigger_before_accept, &answer);
-    const cust_entry& custom = *input.custom;
-    if (answer != text && custom.default_text && !custom.default_text->empty() &&
-        !(custom.flags & cust_default_is_field)) {
+    if (answer != text && !input.custom->triggered_default.value_or("").empty()) {
         text = strip_trail(answer);
         put_fill(input, text);
     }

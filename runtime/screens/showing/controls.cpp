@@ -27,6 +27,7 @@ static checked_value default_of_box(const accept_desc& input, bool with_trigger)
     const field_desc desc = descriptor(input.field());
     const std::size_t length = is_numeric(desc) ? number_length : desc;
     checked_value value;
+    if (with_trigger) input.custom->triggered_default.reset();
     if (input.custom->default_text) {
         value.text = put_co_default(*input.custom, length + 1, input.field());
     } else {

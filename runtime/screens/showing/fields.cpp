@@ -66,6 +66,7 @@ static std::string compiled_default(const accept_desc& input, int width) {
 // None: the field has no default, and is shown blank.
 static std::optional<std::string> default_text(const accept_desc& input, int width, bool with_trigger) {
     std::string text;
+    if (with_trigger) input.custom->triggered_default.reset();
     if (input.custom->default_text)
         text = put_co_default(*input.custom, longest_input + 1, input.field()).substr(0, width);
     else if (input.has(accept_rec::from_display))
