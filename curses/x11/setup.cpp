@@ -19,6 +19,7 @@
 
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
+#include "lib/descriptor.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/local_peer.h"
@@ -203,32 +204,59 @@ static bool is_rightful_display(Display* display) {
     return is_rightful_server(ConnectionNumber(display), login_user());
 }
 
+namespace {
+
 // Whoever listens there need not answer, and the library would wait for him without end. So a child goes
-// first.
-static bool has_rightful_answer(const std::string& display_name) {
-    std::signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
-    const pid_t child = fork();
-    if (child == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
-        XSetIOErrorHandler([](Display*) -> int { _exit(1); });  // not by way of the program's own end
-        Display* const display = XOpenDisplay(display_name.c_str());
-        _exit(display && is_rightful_display(display) ? 0 : 1);
-    }
-    int status = -1;
-    const auto has_ended = [&] {
+// first. It stays while this lives: some servers begin anew when their last client has left.
+class first_visit {
+  public:
+    explicit first_visit(const std::string& display_name);
+    ~first_visit();
+    first_visit(const first_visit&) = delete;
+    first_visit& operator=(const first_visit&) = delete;
+    bool found_rightful_server() const;
+
+  private:
+    file_descriptor news;
+    pid_t child = -1;
+};
+
+}  // namespace
+
+first_visit::first_visit(const std::string& display_name) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return;
+    news = file_descriptor(ends[0]);
+    const file_descriptor teller(ends[1]);
+    child = fork();
+    if (child != 0) return;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    XSetIOErrorHandler([](Display*) -> int { _exit(1); });  // not by way of the program's own end
+    Display* const display = XOpenDisplay(display_name.c_str());
+    if (!display || !is_rightful_display(display) || write(teller.get(), "!", 1) != 1) _exit(1);
+    for (;;) pause();
+}
+
+first_visit::~first_visit() {
+    if (child <= 0) return;
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
+bool first_visit::found_rightful_server() const {
+    pollfd told{news.get(), POLLIN, 0};
+    const auto has_news = [&] {
         errno = EAGAIN;
-        return waitpid(child, &status, WNOHANG) == child ? 0 : -1;
+        return poll(&told, 1, 0) > 0 ? 0 : -1;
     };
-    if (child > 0 && !wait_for_lock(has_ended)) {
-        kill(child, SIGKILL);
-        waitpid(child, &status, 0);
-    }
-    return status == 0;
+    char byte;
+    return child > 0 && wait_for_lock(has_news) && read(news.get(), &byte, 1) == 1;
 }
 
 int x_setup(const std::string& display_name) {
     if (x_windows) return 0;
-    if (!has_rightful_answer(display_name)) return -1;
+    const first_visit visit(display_name);
+    if (!visit.found_rightful_server()) return -1;
     x_term = {};
     x_term.font = &x_term.font0;
     x_term.display = XOpenDisplay(display_name.c_str());
