@@ -67,9 +67,10 @@ struct rights : testing::Test {
           UPDATE notes
           ACCEPT words @ 3,10 TITLE "Waiting"
         END-PROCEDURE)");
-        shared_site->as(
-            "carl",
-            "cd ../programs && for name in noted wages read_notes undone; do zorcmp -ln $name || exit; done");
+        shared_site->write_file("../programs/waits.spl", R"(
+          PROCEDURE main LOCAL FIELD word PIC X ACCEPT word @ 3,10 TITLE "Waiting" END-PROCEDURE)");
+        shared_site->as("carl", R"(cd ../programs
+            for name in noted wages read_notes undone waits; do zorcmp -ln $name || exit; done)");
     }
     static void TearDownTestSuite() { shared_site.reset(); }
     void SetUp() override {
@@ -995,9 +996,6 @@ TEST_F(rights, a_folder_that_was_anothers_names_no_empty_file_as_its_log) {
 }
 
 TEST_F(rights, nobody_calls_in_the_name_of_another) {
-    site().write_file("../programs/waits.spl", R"(
-        PROCEDURE main LOCAL FIELD word PIC X ACCEPT word @ 3,10 TITLE "Waiting" END-PROCEDURE)");
-    site().as("carl", "cd ../programs && zorcmp -ln waits");
     terminal carl = site().at_terminal("carl", "zorspl waits");
     carl.wait_for("Waiting");
     site().as("ann", "called=" + std::to_string(carl.process()) + R"(
@@ -1689,9 +1687,6 @@ TEST_F(rights, what_others_have_written_commands_no_terminal) {
         EXPECT_EQ(carl.bytes().find_first_of("\033\x9B"), std::string::npos) << command;
     }
     // Nor that of root, who looks for what was at work in her folder.
-    site().write_file("../programs/waits.spl", R"(
-        PROCEDURE main LOCAL FIELD word PIC X ACCEPT word @ 3,10 TITLE "Waiting" END-PROCEDURE)");
-    site().as("carl", "cd ../programs && zorcmp -ln waits");
     site().as("ann", R"sh(cd odd && mkdir "$(printf 'in\033]0;odd')" && cd in* && touch .zor_db)sh");
     kill_at_work("ann", "sh -c 'cd odd/in* && exec zorspl waits'");
     const std::string told = site().run("zorroll -c 2>&1; true");
@@ -1740,9 +1735,6 @@ END)");
 
 // A display that came with a session leaves its port to others, and its name in shells that go on.
 TEST_F(rights, a_window_opens_on_nobody_elses_display) {
-    site().write_file("../programs/waits.spl", R"(
-        PROCEDURE main LOCAL FIELD word PIC X ACCEPT word @ 3,10 TITLE "Waiting" END-PROCEDURE)");
-    site().as("carl", "cd ../programs && zorcmp -ln waits");
     for (const std::string display : {"127.0.0.1:10", "[::1]:10"}) {
         site().as("ann", "Xvfb :10 -ac -listen tcp -nolisten unix > ~/out 2>&1 & echo $! > ~/display");
         site().wait_until_true("DISPLAY=" + display + " xdotool getmouselocation");
