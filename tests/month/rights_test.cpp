@@ -587,6 +587,11 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     }
     // A private file that she has given its name is no text for those who may read the source.
     site().as(
+    site().run(
+        "printf 'screen one\\n\\tdisplay \"First\" @2,3\\nend_screen\\n' > /tmp/b.spl; chmod 666 /tmp/b.spl");
+    site().as("bob", "install -m 666 /dev/null /tmp/b.pnt");
+    paint("/tmp/b");
+    EXPECT_EQ(site().run("tail -n 2 /tmp/b.spl; rm /tmp/b.*; find ../home/ann -name '*.pnt*'"), painted);
         "carl",
         "cp b.spl c.spl; chmod 660 c.spl; zordict create his; umask 077; echo 'carl earns 4711' > wages");
     site().as("ann", "mv wages c.pnt");

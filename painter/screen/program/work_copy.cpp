@@ -65,13 +65,9 @@ bool work_copy::set_aside_earlier_text() const {
            !painter::keep_beside(*left, left->text, rights.st_mode).empty();
 }
 
-work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
+work_copy::opening work_copy::open_at(const std::string& copy_path, const std::string& source_path) {
     path = copy_path;
-    opening locked = take_lock();
-    if (locked == opening::not_created) {
-        path = copy_at_home(copy_path);
-        locked = take_lock();
-    }
+    const opening locked = take_lock();
     if (locked != opening::done) return locked;
     struct stat left;
     is_kept = fstat(lock.get(), &left) != 0 || left.st_size > 0;
@@ -81,6 +77,14 @@ work_copy::opening work_copy::open(const std::string& source_path, const std::st
     if (!set_aside_earlier_text()) return opening::not_created;
     is_kept = false;
     return store(source.text) ? opening::done : opening::not_created;
+}
+
+// A colleague's can be locked in a sticky folder, but not replaced.
+work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
+    const opening beside = open_at(copy_path, source_path);
+    if (beside != opening::not_created) return beside;
+    remove();
+    return open_at(copy_at_home(copy_path), source_path);
 }
 
 bool work_copy::store(std::string new_text) {

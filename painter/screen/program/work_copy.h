@@ -35,6 +35,7 @@ class work_copy {
     std::string source_name() const { return source.held.path(); }  // of the one that was read
 
   private:
+    opening open_at(const std::string& copy_path, const std::string& source_path);
     opening take_lock();
     bool set_aside_earlier_text() const;
 
