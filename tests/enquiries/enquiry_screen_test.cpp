@@ -11,11 +11,12 @@ namespace {
 struct firm : screen_program {
     firm()
         : screen_program(R"(
-            FIELD nr PIC 999  FIELD town PIC X(8)  FIELD due TYPE DATE
-            OBJECT clients TYPE ISAM FILE "clients" RECORD nr town due END-RECORD  KEY IS nr UNIQUE
+            FIELD nr PIC 999  FIELD town PIC X(8)  FIELD due TYPE DATE  FIELD seen TYPE DATE-TIME
+            OBJECT clients TYPE ISAM FILE "clients" RECORD nr town due seen END-RECORD  KEY IS nr UNIQUE
             PROCEDURE main  OPEN clients CREATE
               FOR nr = 1 TO 60
-                SET town = concat("TOWN", str(nr))  SET due = 1-jan-2020 + nr  INSERT clients
+                SET town = concat("TOWN", str(nr))  SET due = 1-jan-2020 + nr
+                SET seen = date-time(due, 13:05, TRUE)  INSERT clients
               END-FOR
             END-PROCEDURE)") {
         run("zorspl -b main && zordict create firm && zordict load firm main.op6");
@@ -42,7 +43,7 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
     const firm books;
     terminal user = books.enquire("-dn", R"(select nr town from clients
         where nr >= input "Lowest" and town <> input upper-case "Not in" and due > input prompt is "Due after"
-        and 0:30 > input "Opens at"
+        and 0:30 > input "Opens at" and seen > input "Seen after"
         format is lst report width 60)");
     user.wait_for("Lowest?");
     user.type("x" + keys::enter);
@@ -54,13 +55,17 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
     user.type("6-jan-2020" + keys::enter);
     user.wait_for("Opens at?");
     user.type("00:00" + keys::enter);
+    user.wait_for("Seen after?");
+    user.type("x" + keys::enter);
+    user.wait_for("Invalid date or time");
+    user.type(keys::enter + "8/1/2020 13:04" + keys::enter);
     user.wait_for("View or Spool?");
     user.wait_for("View only Spool");
     EXPECT_GE(user.find("1: clients (index 1)").row, 0) << user.screen();
     user.type(keys::enter);
     user.wait_for("TOWN8");
     EXPECT_LT(user.find("TOWN7").row, 0);
-    EXPECT_LT(user.find("TOWN5").row, 0);
+    EXPECT_LT(user.find("TOWN6").row, 0);
     EXPECT_LT(user.find("TOWN60").row, 0);
     for (const char* on_next_page : {"TOWN35", "TOWN55"}) {
         user.wait_for("OK");

@@ -6,6 +6,7 @@
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/wizards/screen_parts.h"
 #include "enquiry/common/picking/answers.h"
+#include "enquiry/common/timestamp_literal.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
@@ -40,14 +41,6 @@ static bool is_whole_number(std::string_view text) {
 static std::nullopt_t refuse(builder_text complaint) {
     tell_user(complaint);
     return std::nullopt;
-}
-
-// By the calendar, whatever the years and months of the site.
-static std::string timestamp_literal(std::int64_t moment) {
-    const calendar_date date = convdate(static_cast<std::uint16_t>(moment / seconds_per_day + day_of_1970));
-    const int second = static_cast<int>(moment % seconds_per_day);
-    return text_format("{ts '%04d-%02d-%02d %02d:%02d:%02d'}", date.year, date.month, date.day, second / 3600,
-                       second / 60 % 60, second % 60);
 }
 
 // Names the whole moment: the enquiry may run next year, or where days come in another order. None when the

@@ -9,6 +9,7 @@
 #include "display/display.h"
 #include "display/text_width.h"
 #include "enquiry/common/result_size.h"
+#include "enquiry/common/timestamp_literal.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/statement/statement.h"
 #include "enquiry/runner/statement/statement_parts.h"
@@ -80,9 +81,9 @@ int putinput() {
     }
     if (wordid != w_string) return err_msg("INPUT requires a prompt in quotes", word);
     input.prompt = word;
-    input.type = shape.alpha()                 ? column_type::alpha
-                 : is_date_or_time(shape.type) ? shape.type
-                                               : column_type::numeric;
+    input.type = shape.alpha()           ? column_type::alpha
+                 : is_moment(shape.type) ? shape.type
+                                         : column_type::numeric;
     input.literal = genop(op_push_input);
     for (select_scope* user = scope; user; user = user->outer)
         if (user->column) user->column->inputs.push_back(enquiry.inputs.size());
@@ -95,10 +96,10 @@ int putinput() {
 static std::string typed_text(const query_input& input, int row) {
     constexpr int last_column = 38;
     const int column = std::min(text_width(input.prompt) + 3, last_column);
-    const int length = input.type == column_type::date      ? 11
-                       : input.type == column_type::time    ? 8
-                       : input.type == column_type::numeric ? 20
-                                                            : 40;
+    const int length = input.type == column_type::date    ? 11
+                       : input.type == column_type::time  ? 8
+                       : input.type == column_type::alpha ? 40
+                                                          : 20;
     disp_text(std_win, di_fld_aligned | di_fld_right | di_fld_dim, row, column - 2, input.prompt + '?');
     for (;; disp_beep()) {
         std::string text(static_cast<std::size_t>(length) + 1, '\0');
@@ -132,29 +133,48 @@ static input_answer take_text(const query_input& input, std::string text) {
     return {text, false};
 }
 
+// Gives the message for a text that is no value of the type.
+static const char* read_number(column_type type, const std::string& text, double& value, field_desc& desc) {
+    switch (type) {
+        case column_type::date:
+            value = checkdate(text);
+            return value < 0 ? "Invalid date - format is DD/MM/YY" : nullptr;
+        case column_type::time:
+            value = checktime(text);
+            return value < 0 || trimmed(text).empty() ? "Time is invalid - format is HH:MM:SS" : nullptr;
+        case column_type::date_time:
+        case column_type::local_date_time:
+            value = static_cast<double>(check_date_time(text));
+            return value < 0 ? "Invalid date or time - format is DD/MM/YY HH:MM:SS" : nullptr;
+        default:
+            return get_num(text, value, desc) != 0 || has_odd_parts(text) ? "Value must be numeric" : nullptr;
+    }
+}
+
+static std::string literal_text(double value, field_desc desc, column_type type) {
+    if (value == 0) return "0";
+    if (has_date_and_time(type)) return timestamp_literal(static_cast<std::int64_t>(value));
+    is_external_field = type == column_type::numeric;  // literals have a point
+    return std::string(trimmed(fmt_val(value, desc, type)));
+}
+
 // None after a message.
 static std::optional<input_answer> take_number(const query_input& input, const std::string& text) {
-    constexpr int least_digits = 8;
+    constexpr int least_digits = 8, digits_of_seconds = 10;
     double value = 0;
-    field_desc desc = float_desc(least_digits);
-    const char* fault = nullptr;
-    if (input.type == column_type::date && (value = checkdate(text)) < 0)
-        fault = "Invalid date - format is DD/MM/YY";
-    if (input.type == column_type::time && ((value = checktime(text)) < 0 || trimmed(text).empty()))
-        fault = "Time is invalid - format is HH:MM:SS";
-    if (input.type == column_type::numeric && (get_num(text, value, desc) != 0 || has_odd_parts(text)))
-        fault = "Value must be numeric";
-    if (fault) {
+    field_desc desc = float_desc(has_date_and_time(input.type) ? digits_of_seconds : least_digits);
+    if (const char* const fault = read_number(input.type, text, value, desc)) {
         message_str(fault);
         return std::nullopt;
     }
     desc = signed_float_desc(std::max(integer_digits(desc), least_digits - decimals(desc)), decimals(desc));
+    const input_answer answer{literal_text(value, desc, input.type), true};
+    if (input.type == column_type::date_time && value != 0)
+        value = static_cast<double>(to_utc(static_cast<std::int64_t>(value)));
     std::vector<std::uint8_t> bytes(static_cast<std::size_t>(bytesize(desc)));
     store_val(value, desc, bytes.data());
     give_value(input, bytes, desc);
-    if (value == 0) return input_answer{"0", true};
-    is_external_field = input.type == column_type::numeric;  // literals have a point
-    return input_answer{std::string(trimmed(fmt_val(value, desc, input.type))), true};
+    return answer;
 }
 
 static input_answer do_input(const query_input& input) {
