@@ -86,6 +86,20 @@ bool expression_reader::set() {
     return closed_by(kw_right_brace, ce_operator_invalid);
 }
 
+// {d '2026-12-01'} and its kin.
+bool expression_reader::constant() {
+    copy_word();
+    getword();
+    copy_word();
+    const bool is_day = word == "d" || word == "date", is_time = word == "t" || word == "time";
+    if (getword() != w_string) return host.fault(ce_syntax), false;
+    copy_word();
+    size.add(is_day    ? operand_size{desc_date, column_type::date}
+             : is_time ? operand_size{desc_time, column_type::time}
+                       : operand_size{desc_time, column_type::date_time});
+    return closed_by(kw_right_brace, ce_operator_invalid);
+}
+
 static operand_size as_wide_as(const expression_size& widest) {
     if (!widest.numeric()) return {static_cast<field_desc>(widest.alphasize), widest.type};
     const int ints = std::min(widest.ints, most_result_digits),
@@ -202,7 +216,7 @@ bool expression_reader::operand() {
     if (ends_statement()) return host.ends_early(), false;
     if (wordid & special) return function();
     if (wordid == kw_left_paren) return bracketed();
-    if (wordid == kw_left_brace) return set();
+    if (wordid == kw_left_brace) return constant();
     copy_word();
     size.is_signed |= wordid == kw_minus;
     if (wordid == kw_minus || wordid == kw_not) return operand();
@@ -232,7 +246,7 @@ bool expression_reader::operators() {
         if (operation == kw_slash) size.decs = std::max(size.decs, host.quotient_decimals);
         ++size.terms;
         copy_word();
-        if (!operand()) return false;
+        if (!(operation == kw_in && skip_word(kw_left_brace) ? set() : operand())) return false;
         type.add(operation, size.type);
         size.type = type.get();
         size.ints = std::max(size.ints, type.digits());

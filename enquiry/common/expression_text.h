@@ -96,6 +96,7 @@ class expression_reader {
     bool field(const std::string& name);
     bool bracketed();
     bool set();
+    bool constant();
     bool function();
     bool argument(known_argument& known);
     bool arguments(word_id function, operand_size& result);

@@ -19,10 +19,18 @@ static operand_size size_of_field(std::string_view name) {
     (dot == name.npos ? notes.bare_names : notes.prefixed_names).emplace(name.substr(dot + 1, longest_name));
     notes.names.emplace(name);
     const auto size_of = [](const enq_field& field) {
-        return operand_size{field.desc, is_date_or_time(field.type) ? field.type : column_type::numeric};
+        return operand_size{field.desc, is_moment(field.type) ? field.type : column_type::numeric};
     };
     const enq_field* const known = getfield(name, selected_items());
     return known ? size_of(*known) : size_of(dictionary_field(name.substr(dot + 1)));
+}
+
+// The builder's scanner takes dates and times for numbers.
+static operand_size size_of_literal() {
+    const column_type type = word.find(':') != word.npos                          ? column_type::time
+                             : word.find_first_not_of("0123456789.") != word.npos ? column_type::date
+                                                                                  : column_type::numeric;
+    return {word_desc, type};
 }
 
 // --- INPUT ---
@@ -155,6 +163,7 @@ expression_reader new_expression() {
     static constexpr expression_host host{
         .field = size_of_field,
         .function = size_of_function,
+        .number = size_of_literal,
         .operand = enquiry_operand,
         .fault = [](int compile_error) { fault(compile_error); },
         .ends_early = [] { fault(builder_text::end_in_expression); },

@@ -163,6 +163,10 @@ with open_shop():
         expect(together, rewritten([together])[0][0], together)
         (report,), _ = rewritten([together], 'convert')
         expect(together, report.split('before nr')[0].count(' = 1'), marks)
+    # However a day is written, the days since then are a number, and their sum ends below them.
+    days = [f'select since = due - {day} from items {LST}total since' for day in ('due', '1-jan-2020', "{d '2020-01-01'}")]
+    of_fields, *of_literals = [report.split('detail')[1] for report in rewritten(days, 'convert')[0]]
+    expect(days, of_literals, [of_fields] * 2)
     run('zorsql', '-h', 'page.html', 'e0')
     too_wide = NR + 'report width is 400'
     expect(too_wide, rewritten([too_wide], 'convert')[0][0], too_wide)
