@@ -13,6 +13,7 @@
 #include <filesystem>
 
 #include "dbaccess/isam/check.h"
+#include "dbaccess/isam/last_change.h"
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 
@@ -394,6 +395,31 @@ int ispeek(const std::string& path, std::int32_t number, std::vector<std::uint8_
     int error = open_for_a_look(file, may_look);
     if (error == 0) error = peek(file, static_cast<std::uint32_t>(number), record);
     close_parts(file);
+    return error;
+}
+
+static bool is_half_changed(const std::string& path) {
+    isam_file file;
+    file.path = path;
+    const bool is_known =
+        open_for_a_look(file, [](int) { return true; }) == 0 && file.control.block != nullptr;
+    const bool is_half = is_known && (file.control.block->state & 3) != 0 && journal_can_be_trusted(file) &&
+                         !control_lives(file.control, file.control.block->owner);
+    close_parts(file);
+    return is_half;
+}
+
+int isfinish(const std::string& path, const std::function<bool()>& may_change) {
+    if (!is_half_changed(path)) return 0;
+    if (!may_change()) return EACCES;
+    isam_file* file = nullptr;
+    if (const int error = open_file(path, file_use::change, false, file)) return error;
+    int error = ISERR_LOCKED;
+    if (control_own(file->control)) {
+        error = finish_journal(*file);
+        control_disown(file->control);
+    }
+    close_file(*file, false);
     return error;
 }
 

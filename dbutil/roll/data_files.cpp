@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "dbaccess/isam/isam.h"
+#include "dbaccess/isam/last_change.h"
 #include "dbutil/roll/databases.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
@@ -228,6 +229,16 @@ bool open_data_file(roll_file& file) {
     }
     open_files.push_back(&file);
     return true;
+}
+
+bool finish_last_change(roll_file& file) {
+    if (file.kind != file_kind::indexed || file.state != file_state::active) return true;
+    const int error =
+        with_descriptors([&] { return isfinish(file.path, [&] { return may_change_unwatched(file); }); });
+    if (error == 0) return true;
+    ++file.errors;
+    run_log("*** Error finishing the last change of '%s' (errno=%d)\n\n", file.path.c_str(), error);
+    return false;
 }
 
 // --- records

@@ -54,6 +54,7 @@ std::vector<const roll_file*> files_by_last_use();
 bool open_data_file(roll_file& file);
 // False when only an operator can decide on it: it is reported then, and never opened.
 bool may_change_unwatched(roll_file& file);
+bool finish_last_change(roll_file& file);  // see isfinish
 void close_data_file(roll_file& file);
 void close_all_names(const roll_file& file);  // before another file takes its place
 // Frees a descriptor, but none of the file last asked for. Ends the run when that can't be done.

@@ -61,6 +61,7 @@ class log_run {
         if (read_log()) {
             const uninterrupted undoing;
             rollback_all();
+            if (options.mode == roll_mode::back) finish_last_changes();
             end_log();
         } else {
             const std::string text = "*** No rollbacks attempted ***";
@@ -179,6 +180,14 @@ class log_run {
         if (!broken) return;
         write_statistics();
         abort_run("Rollforward aborted! - zorroll.log created");
+    }
+
+    // Of programs that had no time to close their files: a backup may come next.
+    void finish_last_changes() {
+        std::set<roll_file*> unclosed;
+        for (const auto& [id, writer] : follower.sessions)
+            for (const auto& [handle, open] : writer.files) unclosed.insert(open.file);
+        for (roll_file* file : unclosed) totals.unfinished |= !finish_last_change(*file);
     }
 
     // A roll-forward undoes what it can: it has begun with a backup, and won't come again.

@@ -121,6 +121,33 @@ TEST_F(crash, a_backup_catches_up_also_where_others_have_built_on_what_killed_pr
     }
 }
 
+// The backup has no control files, and the log is emptied at it: what is only half in a file would be lost.
+TEST_F(crash, after_recovery_a_backup_has_the_change_in_which_a_program_was_killed) {
+    fs::create_directory("../copy");
+    for (const bool is_in_use : {false, true}) {
+        const pid_t clerk = stopped(start_program([&] {
+            driver_file file = ledgers(data).left;
+            return (is_in_use && file.open() != 0) ? 1 : raise(SIGSTOP);
+        }));
+        for (int step = 1, status = SIGKILL; status == SIGKILL; step += 3) {
+            SCOPED_TRACE(text_format("step %d, %s", step, is_in_use ? "in use" : "alone"));
+            status = wait_for(start_program([&] {
+                driver_file file = ledgers(data).left;
+                if (file.open_for_changes() != 0) return 1;
+                storage_test.die_at = storage_test.steps + step;
+                return file.write(ledgers::account(100 * (is_in_use + 1) + step, 1));
+            }));
+            EXPECT_EQ(run("zorroll -c"), 0) << output;
+            ASSERT_EQ(run("cp -p ileft.dat ileft.idx ../copy"), 0);
+            const stored_files books({"ileft"});
+            fs::current_path("../copy");
+            EXPECT_TRUE(stored_files({"ileft"}) == books);
+            fs::current_path(data);
+        }
+        end(clerk);
+    }
+}
+
 TEST_F(crash, a_living_program_keeps_its_transaction) {
     const pid_t program = start_stuck_program();
     const std::string before = bytes();
