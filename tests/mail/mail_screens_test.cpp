@@ -18,7 +18,7 @@ TEST(mail_screens, look_as_they_should) {
     site.run("mkdir empty; touch -d '2021-03-01 09:05' *.txt empty ..");
     mail_desk ann(site, "ann");
     // The first line with the time, and a directory, which has another size on each kind of disk.
-    const std::regex of_this_machine("^ZO.*|(Directory: |/ +Mar  1 09:05 )[^│]*");
+    const std::regex of_this_machine("^ZO.*|(Directory: |/.*9:05 )[^│]*");
     expect_looks(ann,
                  {
                      {"", R"(
@@ -282,7 +282,7 @@ TEST(mail_screens, look_as_they_should) {
 21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {u21-24}
 23|)"},
                      {cancel + "e", R"(
-8|  │ empty/          ┌──────────────────────────────────────┐9:05       4096 │
+8|  │ empty/          ┌──────────────────────────────────────┐9:05 ...│
 9|  │ one.txt         │User Defined Extension                │9:05          6 │  {u21-42}
 10|  │ two.txt         │                                      │9:05          7 │
 11|  │                 │ Extension :                          │                │  {u34-36} ^34
