@@ -1370,25 +1370,25 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     const std::string one_field = " DETAIL ACCEPT town @ 5,10 HELP 'Town?' ", undo = "DO undo END-CONFIRM",
                       looks = " PRIMARY others REVIEW OCCURS 3 ALLOW search entry DETAIL ACCEPT pet @ 6,10 ";
     const std::string found = " 10 town10    5\n", entered = found + " 15           0\n";
+    const std::string confirm = "CONFIRM AUTO END-CONFIRM";
     const struct {
-        std::string call, second, typed, question, answer, stored;
+        std::string call, end, second, typed, question, answer, stored;
     } cases[] = {
-        {page, one_field + "CONFIRM NOT-CONFIRMED " + undo, "e15\r" + cancel, "", "", found},
-        {page, one_field + "CONFIRM AFTER " + undo, "e15\rx\rn\r", "", "", found},
-        {page, one_field + "AFTER DO undo", "e15\r" + cancel, "", "", found},
-        {list, looks, "e15\re" + cancel + cancel + cancel, "", "", entered},
-        {list, looks, "e" + cancel + "e15\r" + cancel + cancel, "", "", entered},
-        {alone, one_field, "e15\r" + stop_all, really, "y", found},
-        {alone, one_field, "e15\r" + stop_all, really, "n\rx\r" + cancel, found + line_of(15, {"x", 0})},
-        {alone, one_field, "e15\r" + stop_all, really, "n\rx\r" + cancel, found + line_of(15, {"x", 0})},
-        {alone, one_field, "c12\r" + stop_all, not_updated, enter, found},
-        {"DO more entry ONCE SUB-SCREEN", " PRIMARY others DETAIL ACCEPT pet @ 6,10 ", "e15\r1\r16\r1\r",
+        {page, confirm, one_field + "CONFIRM NOT-CONFIRMED " + undo, "e15\r" + cancel, "", "", found},
+        {page, "", one_field + "CONFIRM AFTER " + undo, "e15\rx\rn\r", "", "", found},
+        {page, confirm, one_field + "AFTER DO undo", "e15\r" + cancel, "", "", found},
+        {list, "", looks, "e15\re" + cancel + cancel + cancel, "", "", entered},
+        {list, confirm, looks, "e" + cancel + "e15\r" + cancel + cancel, "", "", entered},
+        {alone, "", one_field, "e15\r" + stop_all, really, "y", found},
+        {alone, confirm, one_field, "e15\r" + stop_all, really, "n\rx\r" + cancel,
+         found + line_of(15, {"x", 0})},
+        {alone, "", one_field, "e15\r" + stop_all, really, "n\rx\r" + cancel, found + line_of(15, {"x", 0})},
+        {alone, confirm, one_field, "c12\r" + stop_all, not_updated, enter, found},
+        {"DO more entry ONCE SUB-SCREEN", "", " PRIMARY others DETAIL ACCEPT pet @ 6,10 ", "e15\r1\r16\r1\r",
          "Can't insert", enter, entered},
     };
-    bool has_confirm = false;
     for (const auto& test : cases) {
-        SCOPED_TRACE(test.call + test.second + testing::PrintToString(test.typed + test.answer));
-        const std::string end = (has_confirm = !has_confirm) ? "CONFIRM AUTO END-CONFIRM" : "";
+        SCOPED_TRACE(test.call + test.end + test.second + testing::PrintToString(test.typed + test.answer));
         const customers shop(1, R"(
             FIELD pet PIC 999
             OBJECT others TYPE INDEXED FILE "others" RECORD pet END-RECORD KEY pet UNIQUE
@@ -1396,7 +1396,7 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
             SCREEN main PRIMARY cust ALLOW search entry correct
             BEFORE OPEN others CREATE
             DETAIL ACCEPT code @ 2,10 )" +
-                                    test.call + " " + end + " END-SCREEN SCREEN more" + test.second +
+                                    test.call + " " + test.end + " END-SCREEN SCREEN more" + test.second +
                                     " END-SCREEN");
         terminal user = shop.start();
         user.wait_for("Correct");
