@@ -44,6 +44,7 @@ TEST(screens, have_windows_and_colours) {
         {"WINDOW @ 10,5 TO @ 2,70 COLOUR red", "2 5 10 70 0 fc00"},
         {"WINDOW COLOUR red ON blue", "1 1 24 80 fc00 801f"},
         {"WINDOW-POSITION -1 WINDOW", "1 1 255 255 0 0"},
+        {"WINDOW-POSITION 1 WINDOW", "1 1 24 80 0 0"},
     };
     for (const auto& test : cases) {
         test_source source("MENU main " + std::string(test.clauses) + " END-MENU");

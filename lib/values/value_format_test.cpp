@@ -100,7 +100,8 @@ TEST(value_format, numbers_for_other_programs_have_a_full_stop_and_no_blanks) {
                  {99.995, 2, "100.00"},
                  {-1234567, 0, "-1234567"},
                  {9e15, 2, "9000000000000000.00"},
-                 {1234567890123.45, 5, "1234567890123.45000"}};
+                 {1234567890123.45, 5, "1234567890123.45000"},
+                 {-0.5, 18, "-.500000000000000000"}};
     const scoped_value point(dec_point, ',');
     for (const auto& c : cases) EXPECT_EQ(external_number(c.value, c.places), c.text);
 }
