@@ -26,3 +26,8 @@ std::string small_letters(std::string_view text) {
     }
     return small;
 }
+
+int compare_beginning(std::string_view name, std::string_view letters) {
+    const std::string wanted = small_letters(letters);
+    return small_letters(name).compare(0, wanted.size(), wanted);
+}

@@ -123,7 +123,7 @@ static bool run_cmnd(const site_command& chosen) {
 // Without the marks of hot letters, which nobody types.
 static bool starts_as_typed(std::string label, std::string_view typed) {
     for (std::size_t at = 0; (at = label.find('&', at)) != label.npos; ++at) label.erase(at, 1);
-    return small_letters(label).starts_with(small_letters(typed));
+    return compare_beginning(label, typed) == 0;
 }
 
 int fast_key(const std::vector<site_command>& commands,

@@ -154,7 +154,7 @@ static bool begins_with(std::string_view name, std::string_view start) {
     const bool has_its_bytes =  // older versions cut a name also within a letter
         name.size() >= start.size() &&
         std::ranges::equal(name.substr(0, start.size()), start, {}, lower_letter, lower_letter);
-    return has_its_bytes || (!is_ascii(start) && small_letters(name).starts_with(small_letters(start)));
+    return has_its_bytes || (!is_ascii(start) && compare_beginning(name, start) == 0);
 }
 
 bool begins_other_month(std::string_view start, int month) {

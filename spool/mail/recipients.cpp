@@ -224,10 +224,8 @@ int find_mail_help(const mail_help_list& list, std::string_view text) {
 }
 
 int find_first_mail_help(const mail_help_list& list, std::string_view prefix) {
-    const std::string wanted = small_letters(prefix);
-    const auto found = std::ranges::find_if(list, [&](const mail_help_entry& entry) {
-        return small_letters(entry.name).compare(0, wanted.size(), wanted) >= 0;
-    });
+    const auto found = std::ranges::find_if(
+        list, [&](const mail_help_entry& entry) { return compare_beginning(entry.name, prefix) >= 0; });
     return static_cast<int>(found - list.begin()) - (found == list.end());
 }
 

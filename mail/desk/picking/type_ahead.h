@@ -22,8 +22,7 @@ class type_ahead {
 
     // Below 0 for a name that sorts before the letters, 0 for one that begins with them.
     int compare(std::string_view name) const {
-        const std::string typed = small_letters(whole_characters(letters, letters.size()));
-        return small_letters(name).compare(0, typed.size(), typed);
+        return compare_beginning(name, whole_characters(letters, letters.size()));
     }
 
     // The first of `count` names that begins with the letters, else the first that sorts behind them, else
