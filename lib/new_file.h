@@ -83,5 +83,6 @@ class named_output {
 };
 
 // For a program, or what belongs to it, in the place of `replaced`. Whoever may write a program, be it for a
-// moment, can do all that its users can, and a colleague may have put a file there that he can write.
+// moment, can do all that its users can, and a colleague may have put a file there that he can write, or a
+// link to one in his own folder: `path` is as it was named.
 bool give_rights_of_program(file_rights replaced, const std::string& path, int file);

@@ -130,7 +130,7 @@ void write_optable(const std::string& name) {
     file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0644);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;
-    if (replaces && !give_rights_of_program(replaced, path, file.descriptor))
+    if (replaces && !give_rights_of_program(replaced, name, file.descriptor))
         fail(text_format("can't give '%s' the rights of '%s' (errno=%d)", temporary.c_str(), path.c_str(),
                          errno));
     write_area(file.descriptor, code_at(0), code_length(), "error writing out operations table");

@@ -310,13 +310,15 @@ END
     site().as("ann", "rm page.op6");
     // Others could change a program that he installs.
     const std::string compile = R"(echo 'PROCEDURE main MESSAGE "stock" END-PROCEDURE' > stock.spl
-        zorcmp -ln stock > messages; stat -c '%U %a' stock.op6; rm stock.*)";
+        zorcmp -ln stock > messages; stat -Lc '%U %a' stock.op6; rm stock.*)";
     for (const auto& [user, shown] : {std::pair{"carl", "carl 644\n"}, {"root", "root 644\n"}}) {
         site().as("ann", "touch stock.op6; chmod 666 stock.op6");
         EXPECT_EQ(site().as(user, compile), shown);
     }
     site().as("ann", "mkdir own; touch own/stock.op6");
     EXPECT_EQ(site().as("root", "umask 077; cd own; " + compile), "ann 640\n") << "what is hers stays so";
+    site().as("ann", "touch own/hers; ln -s own/hers stock.op6");
+    EXPECT_EQ(site().as("root", "umask 077; " + compile), "root 600\n") << "but not in her hands";
 }
 
 TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_gets_into_none) {
