@@ -69,7 +69,7 @@ int main(int argc, char** argv) {
     preprocess(work, source);
     if (errflg == 0 &&
         !write_named_output(argv[next + 1], work.output, mode_of_copy(source.path(), argv[next + 1])))
-        err_msg("Can't write file", argv[next + 1]);
+        err_msg("Can't write file" + note_on_obstacle(argv[next + 1]), argv[next + 1]);
     if (errflg != 0) err_print("\n");
     close_err_file();
     return errflg != 0;

@@ -17,6 +17,7 @@
 #include "lib/lock_wait.h"
 #include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
+#include "lib/site/processes.h"
 
 std::string working_name(const std::string& path) {
     return path + ".new~";
@@ -87,6 +88,13 @@ new_file::new_file(const std::string& final_path) : path(behind_links(final_path
         if (is_own) file = std::move(opened);
         if (is_own || unlink_rightly_named(name) != 0) return;
     }
+}
+
+std::string note_on_obstacle(const std::string& path) {
+    const std::string name = working_name(behind_links(path));
+    struct stat found;
+    const bool is_others = lstat(name.c_str(), &found) == 0 && found.st_uid != geteuid();
+    return is_others ? ": '" + name + "' is in the way" + name_of_owner(name) : "";
 }
 
 new_file::~new_file() {

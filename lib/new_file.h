@@ -40,6 +40,9 @@ class new_file {
     file_descriptor file;
 };
 
+// For a message that such a file can't be made: ": 'NAME.new~' is in the way (ann)", if another user's is.
+std::string note_on_obstacle(const std::string& path);
+
 // Gives a file this content, or leaves it as it was. The file keeps its mode and, where the system allows it,
 // its owner; a symbolic link to it stays a link. One that the user may not write is not replaced. `new_mode`,
 // less the umask, is for a file that doesn't exist yet.

@@ -182,7 +182,8 @@ bool write_output_file(const std::string& path, std::string_view content) {
     if (write_named_output(path, content)) return true;
     const int error = errno;
     const bool was_created = error == ENOSPC || error == EDQUOT || error == EFBIG || error == EIO;
-    mess(was_created ? txt::error_writing : txt::cannot_create, in_quotes(path), errno_note(error));
+    mess(was_created ? txt::error_writing : txt::cannot_create, in_quotes(path) + note_on_obstacle(path),
+         errno_note(error));
     return false;
 }
 

@@ -587,13 +587,13 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
         EXPECT_EQ(site().run("tail -n 2 b.spl; rm -r b.pnt; ls b.*; find ../home/ann -name '*.pnt*'"),
                   painted + "b.spl\n");
     }
-    // A private file that she has given its name is no text for those who may read the source.
-    site().as(
     site().run(
         "printf 'screen one\\n\\tdisplay \"First\" @2,3\\nend_screen\\n' > /tmp/b.spl; chmod 666 /tmp/b.spl");
     site().as("bob", "install -m 666 /dev/null /tmp/b.pnt");
     paint("/tmp/b");
     EXPECT_EQ(site().run("tail -n 2 /tmp/b.spl; rm /tmp/b.*; find ../home/ann -name '*.pnt*'"), painted);
+    // A private file that she has given its name is no text for those who may read the source.
+    site().as(
         "carl",
         "cp b.spl c.spl; chmod 660 c.spl; zordict create his; umask 077; echo 'carl earns 4711' > wages");
     site().as("ann", "mv wages c.pnt");
@@ -1314,7 +1314,10 @@ TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_t
               "666\n666\n");
     site().as("ann", make);
     site().as("carl", write);
-    EXPECT_HOLDS(site().as("ann", "stat -c %U letter pay; rm letter pay result"), "ann\nann");
+    EXPECT_HOLDS(site().as("ann", "stat -c %U letter pay; rm letter pay result; mkdir letter.new~"),
+                 "ann\nann");
+    EXPECT_HOLDS(site().as("carl", "zorpp ../programs/letters.spl letter 2>&1; rmdir letter.new~"),
+                 "'letter.new~' is in the way (ann)");
 }
 
 // She exchanges it while he edits it.

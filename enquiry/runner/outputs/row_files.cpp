@@ -20,7 +20,8 @@
 #include "lib/values/value_format.h"
 
 void file_failure(runner_text what, const std::string& name) {
-    format_message2("%s", file_error_text(what, name).c_str());
+    const std::string text = file_error_text(what, name);
+    format_message2("%s%s", text.c_str(), note_on_obstacle(name).c_str());
     tidy_up(-1);
 }
 
