@@ -189,6 +189,12 @@ bool stands_on_row(const object_info& object, const running_loop& loop) {
     return !has_no_record(object) && !rowid_is_null(object.rowid) && object.rowid == loop.shown;
 }
 
+void leave_other_record(object_info& object) {
+    const running_loop* const loop = object.loop;
+    if (!loop || loop->place == running_loop::here || has_no_record(object)) return;
+    if (object.rowid != loop->shown) object.o_flags |= ob_extracted;
+}
+
 void forget_replaced_rows(const object_info& object, running_loop* loops, const std::uint8_t* record) {
     for (running_loop* loop = loops; loop; loop = loop->outer) {
         if (loop->shown != object.rowid || loop->rowid != object.rowid || !loop->record) continue;

@@ -87,6 +87,9 @@ inline void note_loop_read(const object_info& object, running_loop& loop, const 
 }
 // Whether the object stands on the record that the program sees.
 bool stands_on_row(const object_info& object, const running_loop& loop);
+// Before a section, which has the row in its fields again: if the one before it has left the object on
+// another record, there is no current one, since an UPDATE or a DELETE would meet that.
+void leave_other_record(object_info& object);
 void note_done(const object_info& object, running_loop& loop, const std::uint8_t* record);
 bool is_among_done(const object_info& object, const running_loop& loop, const std::uint8_t* record);
 inline bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {

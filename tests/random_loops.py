@@ -331,17 +331,24 @@ class Model:
         loop.beside = loop.left = False
         return number
 
-    def sections(self, loop, sections, changed):
+    def section(self, of, body):
+        """The row is in the fields again. Another record that the section before has read is not to be changed now."""
+        loop = of.loops[-1]
+        self.put_back(loop)
+        if of.current != loop.shown:
+            of.current = None
+        self.run(body)
+
+    def sections(self, of, sections, changed):
         for field, body in sections:
             if changed(field):
-                self.put_back(loop)
-                self.run(body)
+                self.section(of, body)
 
     def end_groups(self, of, after, changed):
         """The sections behind a group, which have no current record. False after a BREAK."""
         of.current = None
         try:
-            self.sections(of.loops[-1], after, changed)
+            self.sections(of, after, changed)
         except Left as left:
             return left.how != "BREAK"
         return True
@@ -352,9 +359,8 @@ class Model:
         self.take(of, number, record, loop.locks, loop)
         loop.replaced = {}
         try:
-            self.sections(loop, before, lambda field: not last or last[field] != record[field])
-            self.put_back(loop)
-            self.run(body)
+            self.sections(of, before, lambda field: not last or last[field] != record[field])
+            self.section(of, body)
         except Left as left:
             return left.how != "BREAK"
         return True

@@ -184,6 +184,7 @@ static walk_stop run_groups(extraction& run, op_link group, bool all) {
         if (!all && !is_changed(run, group)) continue;
         if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
         run.groups_done.push_back(group);
+        leave_other_record(run.object);
         const walk_stop result = run_section(run.keeper, table_get(group, extract_group_rec::statements));
         if (result != walk_ended) return result;
     }
@@ -237,7 +238,9 @@ static walk_stop process_record(extraction& run) {
     const walk_stop result = run_groups(run, run.before, first);
     std::memcpy(run.processed, run.read, run.size());
     run.groups_done.clear();
-    return result != walk_ended ? result : run_section(run.keeper, run.detail);
+    if (result != walk_ended) return result;
+    leave_other_record(run.object);
+    return run_section(run.keeper, run.detail);
 }
 
 static walk_stop finish_groups(extraction& run) {

@@ -68,12 +68,15 @@ struct row_loop {
             std::memcpy(watched.value.data(), sel_item_value(watched.item), watched.value.size());
         }
     }
+    walk_stop run_next_section(op_link statements) {
+        for (const sel_object* const object : selection->objects) leave_other_record(*object->info);
+        return run_section(keeper, statements);
+    }
     walk_stop run_groups(op_link group, bool all) {
         walk_stop result = walk_ended;
         for (; group != 0; group = table_get(group, sel_group_rec::next)) {
             if (!all && !is_changed(group)) continue;
-            if (result == walk_ended)
-                result = run_section(keeper, table_get(group, sel_group_rec::statements));
+            if (result == walk_ended) result = run_next_section(table_get(group, sel_group_rec::statements));
             // Also where a CONTINUE has left out the section: the next group has its own totals.
             if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
                 sel_reset_aggr(selection, aggregates);
@@ -111,7 +114,8 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
     loop.add_up(after, false);
     loop.keep_values();
     walk_stop result = loop.run_groups(before, first);
-    if (result == walk_ended) result = run_section(loop.keeper, detail);
+    if (result == walk_ended)
+        result = before != 0 ? loop.run_next_section(detail) : run_section(loop.keeper, detail);
     const loop_step step = step_after(result);
     if (after != 0 && (step == loop_step::go_on || step == loop_step::next_record)) {
         loop.keeper.put_back();
