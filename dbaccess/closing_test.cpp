@@ -225,6 +225,26 @@ TEST_F(closing, a_file_that_the_transaction_has_made_and_left_gives_its_descript
     }
 }
 
+TEST_F(closing, a_roll_back_that_gets_no_descriptor_is_no_success) {
+    use_log("log");
+    test_program program({"cust"});
+    create(program.objects[0]);
+    fill(program.objects[0], {"0001"});
+    ASSERT_EQ(begin_trans(), 0);
+    fill(program.objects[0], {"0002"});
+    vclose();
+    int result, error;
+    {
+        const few_descriptors none(0);
+        result = rollback_trans();
+        error = iserrno;
+    }
+    EXPECT_EQ(result, -1);
+    EXPECT_EQ(error, EMFILE);
+    EXPECT_TRUE(tr_half_undone);
+    EXPECT_FALSE(record_types("log").ends_with("RW ")) << "recovery would leave it half undone";
+}
+
 TEST_F(closing, the_end_of_a_run_undoes_an_open_transaction) {
     test_program program({"cust"});
     object_info& customers = program.objects[0];

@@ -25,6 +25,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/shared_log.h"
+#include "lib/scoped_value.h"
 
 using clock_type = std::chrono::steady_clock;
 
@@ -84,8 +85,9 @@ struct walk {
 
 }  // namespace
 
-// What a while or another file's descriptor can mend.
+// What a while or another file's descriptor can mend. Otherwise the error stays, whatever is tried for it.
 static bool can_try_again(walk& state) {
+    const scoped_value<int> kept_iserrno(iserrno);
     if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
         return state.may_wait() && (usleep(locked_pause) == 0 || errno == EINTR);
     if (iserrno != EMFILE && iserrno != ENFILE) return false;
