@@ -1,17 +1,19 @@
 // The list of the enquiries in the query directory, with the commands that open, make, remove, edit and run
 // them.
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <utility>
 
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/files/name_list.h"
 #include "enquiry/builder/program/program.h"
+#include "lib/descriptor.h"
 #include "lib/letter_case.h"
 #include "lib/rightful_names.h"
 
@@ -42,12 +44,13 @@ static std::string path_of(std::string_view name) {
 
 // The comment that a file begins with. None, with `errno`, when it can't be opened.
 static std::optional<std::string> description_of(const std::string& path) {
-    std::ifstream file(path);
+    const file_descriptor file(open_rightly_named(path, O_RDONLY));  // waits at no colleague's pipe
     if (!file) return std::nullopt;
-    char line[100] = {};
-    file.get(line, sizeof line);
-    const std::string_view text = strip_trail(std::string_view(line));
-    return std::string(text.starts_with("//") ? text.substr(2) : "");
+    std::array<char, 99> start;
+    const std::string_view bytes(start.data(),
+                                 std::max<ssize_t>(read(file.get(), start.data(), start.size()), 0));
+    const std::string_view line = strip_trail(bytes.substr(0, bytes.find('\n')));
+    return std::string(line.starts_with("//") ? line.substr(2) : "");
 }
 
 static std::vector<file_entry> get_enqfile() {
