@@ -66,10 +66,11 @@ void notice_loss_while_sending(int socket) {
 
 static int connect_once(const sockaddr_in& address) {
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (fd < 0) return fd;
     // By itself the system would ask for two minutes.
     constexpr int repeated_requests = 3;
     setsockopt(fd, IPPROTO_TCP, TCP_SYNCNT, &repeated_requests, sizeof repeated_requests);
-    if (fd < 0 || connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return fd;
+    if (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return fd;
     const int error = errno;
     close(fd);
     errno = error;
