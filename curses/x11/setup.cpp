@@ -232,6 +232,8 @@ first_visit::first_visit(const std::string& display_name) {
     if (child != 0) return;
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     XSetIOErrorHandler([](Display*) -> int { _exit(1); });  // not by way of the program's own end
+    // Whoever refuses tells why, and the library would pass that on to the terminal, which obeys it.
+    dup2(file_descriptor("/dev/null", O_WRONLY).get(), STDERR_FILENO);
     Display* const display = XOpenDisplay(display_name.c_str());
     if (!display || !is_rightful_display(display) || write(teller.get(), "!", 1) != 1) _exit(1);
     for (;;) pause();

@@ -1756,9 +1756,24 @@ TEST_F(rights, a_window_opens_on_nobody_elses_display) {
         site().wait_until_true("! DISPLAY=" + display + " xdotool getmouselocation 2> /dev/null");
     }
 
-    const listener silent(6010);
-    terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:10 zorspl waits");
+    {
+        const listener silent(6010);
+        terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:10 zorspl waits");
+        carl.wait_for("Waiting");
+    }
+    // A refusal comes with its reason. A workstation would start this program.
+    site().as("ann", R"(python3 - << END > ~/out 2>&1 &
+import socket
+listening = socket.create_server(('127.0.0.1', 6011))
+open('../home/ann/refuses', 'w')
+client = listening.accept()[0]
+client.recv(400)
+client.send(b'\0\x10\x0b\0\0\0\4\0\x1bvx;;calc.exe\r\r\r')
+END)");
+    site().wait_until_true("[ -e ../home/ann/refuses ]");
+    terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:11 zorspl waits");
     carl.wait_for("Waiting");
+    EXPECT_EQ(carl.bytes().find("calc"), std::string::npos);
 }
 
 TEST_F(rights, nor_does_anybody_for_a_machine_elsewhere) {
