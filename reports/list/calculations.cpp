@@ -69,21 +69,35 @@ static list_column* new_column() {
 }
 
 // A number keeps more decimals than it shows: a picture and the sums go by its true value.
-static void newfield(list_column& column, code_link value) {
+static void newfield(list_column& column) {
     column.shown = form_of_value(fd_float);
     const int places = decimals(column.shown.desc);
-    column.desc =
-        shape.alpha() ? column.shown.desc : result_desc(fd_float | fd_rounded, most_result_digits, places);
-    if (makes_text(value)) column.shown.desc = shown_length(column.shown.desc);
+    column.desc = result_desc(fd_float | fd_rounded, most_result_digits, places);
+    if (shape.alpha()) column.desc = column.shown.desc = 1;  // until make_room
 }
 
+static std::multimap<const list_column*, list_column*> text_copies;  // by the column that is copied
+
 // A later text may be longer than the first: cut, it would join groups that differ behind the cut.
-static void lengthen(list_column& column, code_link value) {
-    const field_desc made = form_of_value(fd_float).desc;
-    column.desc = std::max(column.desc, made);
+static void lengthen(list_column& column, field_desc made, field_desc shown) {
+    const auto before = std::pair(column.desc, column.shown.desc);
     const bool has_picture = column.shown.mask_width > 0;
-    if (!has_picture)
-        column.shown.desc = std::max(column.shown.desc, makes_text(value) ? shown_length(made) : made);
+    column.desc = std::max(column.desc, made);
+    if (!has_picture) column.shown.desc = std::max(column.shown.desc, shown);
+    if (before == std::pair(column.desc, column.shown.desc)) return;
+    const auto [first, last] = text_copies.equal_range(&column);
+    for (const auto& [copied, copy] : std::ranges::subrange(first, last)) lengthen(*copy, made, shown);
+}
+
+static void make_room(list_column& column, code_link text) {
+    const field_desc made = form_of_value(fd_float).desc;
+    const list_column* const copied = only_column_of(text);
+    const bool is_shown_alike = copied && copied->shown.mask_width == 0;
+    lengthen(column, made,
+             is_shown_alike     ? copied->shown.desc
+             : makes_text(text) ? shown_length(made)
+                                : made);
+    if (copied) text_copies.emplace(copied, &column);
 }
 
 static bool read_operator(assignment& set) {
@@ -106,9 +120,9 @@ static bool read_assignment(assignment& set, set_kind kind) {
         target.suppressed = true;
     }
     if (!read_operator(set) || !read_value(set.value)) return false;
-    if (is_new && !(set.combine && shape.alpha())) newfield(target, set.value.chain);
+    if (is_new && !(set.combine && shape.alpha())) newfield(target);
     if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
-    if (shape.alpha()) lengthen(target, set.value.chain);
+    if (shape.alpha()) make_room(target, set.value.chain);
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }
 

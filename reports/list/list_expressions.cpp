@@ -82,8 +82,7 @@ static std::uint32_t column_reference(std::string_view name) {
     return column ? add_operand(*column, operand::value) : 0;
 }
 
-// Null unless the chain pushes a column's value and does nothing else.
-static const list_column* only_column_of(code_link chain) {
+const list_column* only_column_of(code_link chain) {
     if (!is_only(chain, op_push_field)) return nullptr;
     const operand& only = operands[get_code(chain, op_push_field_operands::field) - 1];
     return only.kind == operand::value ? only.column : nullptr;

@@ -18,6 +18,9 @@ bool read_value(list_expression& value);  // `shape` then tells its kind
 bool read_condition(list_expression& condition);
 bool read_shown_expression(list_expression& value, shown_form& shown);  // with the form that suits it
 
+// Null unless the chain pushes a column's value and does nothing else.
+const list_column* only_column_of(code_link chain);
+
 // For the value compiled last: a number is signed, and has a digit to spare.
 shown_form form_of_value(field_desc storage_kind);
 

@@ -165,6 +165,11 @@ class Lists(unittest.TestCase):
              'else if qty > 0 set kind = "x" end end_if', '50 A/120 x/130 B/700 big'),
             ('suppress area shop price if qty < 100 set age = "new" else-if qty < 130 set age = "over 10" else set age = "over 20" end\n'
              'subtotal qty with breaks age', '50 new/----/50/120 over 10/----/120/130 over 20/700 over 20/----/830'),
+            # So has one that takes its text from such a column.
+            ('suppress area shop price set age = "new" set was = age if qty > 100 set age = "over 100" end set was = age suppress age',
+             '50 new/120 over 100/130 over 100/700 over 100'),
+            ('suppress area shop price if qty < 100 set age = "new" else set was = age set age = "over 100" end suppress age',
+             '50/120 new/130 over 100/700 over 100'),
             # A picture shortens what is shown, not what the groups go by.
             ('suppress area shop price set age = "new" display pic age x(4) if qty > 60 set age = concat("over" str(qty)) end\n'
              'subtotal qty with breaks age', '50 new/----/50/120 over/----/120/130 over/----/130/700 over/----/700'),
