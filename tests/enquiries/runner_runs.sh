@@ -156,7 +156,8 @@ program towns << 'END'
 FIELD place-no PIC 99  FIELD place PIC X(6)  FIELD county PIC XX
 OBJECT places TYPE ISAM FILE "places" RECORD place-no place county END-RECORD  KEY IS place  KEY IS place-no UNIQUE
 FIELD share PIC 9.99 TYPE PACKED  OBJECT shares TYPE SEQUENTIAL FILE "shares" RECORD place-no share END-RECORD
-PROCEDURE main  OPEN places CREATE  SET place-no = 1  SET place = concat("a", ascii-char(9), "b")  INSERT places
+FIELD opens TYPE TIME  OBJECT doors TYPE SEQUENTIAL FILE "doors" RECORD place-no opens END-RECORD
+PROCEDURE main  OPEN doors CREATE  SET opens = 20:00  INSERT doors  OPEN places CREATE  SET place-no = 1  SET place = concat("a", ascii-char(9), "b")  INSERT places
   OPEN shares CREATE  FOR place-no = 1 TO 3  SET share = place-no / 3 + 1 / 3  INSERT shares  END-FOR  END-PROCEDURE
 END
 zorspl -b towns < /dev/null
@@ -196,6 +197,10 @@ gives 'select slot from plans where sales[1] <> slot' 1/2/0
 says 'update plans set note = "shortened", sales[1] = slot' "length of 'note'/255"
 says 'update places set place = "Manchester" county = "Lancs"' "length of 'county', 'place'/255"
 gives 'update plans set note = "n     " where note = "shorte"' 0
+
+says 'update doors set opens = opens + 5:00' 'Operation : UPDATE opens/*out of range*/255'
+says 'insert into doors (opens) select opens + 5:00 from doors' 'Operation : INSERT opens/*/255'
+gives 'select opens from doors' 20:00:00/0
 
 # --- changes meet each record once
 gives 'update plans set sales[3] = slot + 1 note = "u" where slot > 2' 0

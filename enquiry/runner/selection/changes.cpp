@@ -126,7 +126,8 @@ class insertion final : public row_output {
             for (int element = 0; element < to.occurs; ++element) {
                 sp = -1;
                 pushfld(row + from.offset + element * from.length, from.desc, from.type);
-                if (!put_top_value(record + to.offset + element * to.size, to.desc, to.type, to.name))
+                if (!put_top_value(record + to.offset + element * to.size, to.desc, to.type, to.name,
+                                   from.is_calculated))
                     value_failure(runner_text::insert_operation, to.name, target);
             }
         }

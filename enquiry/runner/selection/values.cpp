@@ -8,6 +8,7 @@
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/selection/selection.h"
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
@@ -87,8 +88,10 @@ void column_overflow(const query_field& column) {
     fail("Value does not fit in column " + (column.name.empty() ? number : '\'' + column.name + '\''));
 }
 
-bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::string_view name) {
+bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::string_view name,
+                   bool is_calculated) {
     const double number = is_numeric(desc) ? stack[sp].number : 0;
+    if (is_calculated && type == column_type::time && number >= seconds_per_day) return false;
     if (!is_numeric(desc) && strip_trail(get_text({stack[sp].text, st_desc[sp]})).size() > desc)
         run.cut_fields.emplace(name);
     store(place, desc, type);
@@ -99,5 +102,6 @@ bool assign(const field_assignment& set) {
     sp = -1;
     std::uint8_t* const element = set.field->place + element_offset(*set.field, set.subscript);
     evaluate(set.value);
-    return put_top_value(element, set.field->desc, set.field->type, set.field->name);
+    const bool is_copied = is_only(set.value, op_push_field);
+    return put_top_value(element, set.field->desc, set.field->type, set.field->name, !is_copied);
 }

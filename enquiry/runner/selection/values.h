@@ -22,6 +22,7 @@ bool calculate_column(query_field& column, std::uint8_t* row);
 [[noreturn]] void column_overflow(const query_field& column);
 
 // Takes the value off the stack into a field. False when that can't hold the number; a text is cut, and
-// `run.cut_fields` tells.
-bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::string_view name);
+// `run.cut_fields` tells. A time beyond midnight, which nobody could read, is only copied.
+bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::string_view name,
+                   bool is_calculated);
 bool assign(const field_assignment& set);  // the same
