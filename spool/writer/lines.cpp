@@ -141,10 +141,21 @@ static void turn_window(report_screen& screen) {
     screen.clear();
 }
 
+// Without its last digits a number or a date at the window's edge would be another one.
+static void mark_cut_number(std::span<column_letter> line, std::size_t shown) {
+    if (shown == 0 || line[shown - 1] == U' ' || line[shown] == U' ') return;
+    const std::size_t start = std::u32string_view(line.data(), shown).find_last_of(U' ') + 1;
+    const std::u32string_view begins_number = U"0123456789+-.,";
+    if (begins_number.find(line[start]) != begins_number.npos)
+        std::ranges::fill(line.subspan(start, shown - start), U'?');
+}
+
 // The last row is for the OK button, and the last column stays free.
 static void put_window_line(spool_ctx& report) {
     report_screen& screen = *report.screen;
-    std::string text = text_in(report.line.first(std::min(report.width, screen.width() - 1)));
+    const int shown = std::min(report.width, screen.width() - 1);
+    mark_cut_number(report.line, shown);
+    std::string text = text_in(report.line.first(shown));
     reset_sf(report);  // a user who backs out doesn't want to see it at the program's end either
     screen.raise();
     if (screen.row() >= screen.height() - 1) turn_window(screen);
