@@ -658,6 +658,7 @@ class Walk(Model):
         self.inserted = False  # nothing to go on from
         self.index, self.place = 1, (-END,)
         self.saved = None
+        self.edge = None  # the key of the file's last record, or first, where reading on has ended beyond it
         self.is_blurred = False  # behind changes of a record that is gone by now, or beside one that may go
 
     def key(self, number, index, record=None):
@@ -680,13 +681,13 @@ class Walk(Model):
         record = self.records[number]
         self.index, self.place = index, self.key(number, index)
         self.current, self.last, self.last_born = number, (number, dict(record)), self.born[number]
-        self.found = dict(record)
+        self.found, self.edge = dict(record), None
         self.is_open, self.inserted, self.is_blurred = True, False, False
         self.fields.update({field: record[field] for field in "kgv"})
 
     def stand_between(self, index, place):
         self.index, self.place = index, place
-        self.current = self.last = None
+        self.current = self.last = self.edge = None
         self.is_open = self.inserted = self.is_blurred = False
 
     def is_there(self):
@@ -769,6 +770,9 @@ class Walk(Model):
         ahead = [number for number in self.order(index)
                  if (self.key(number, index) > self.place if forwards else self.key(number, index) < self.place)]
         ahead = ahead if forwards else ahead[::-1]
+        if self.edge and any(min(self.edge, self.place) < self.key(number, index) < max(self.edge, self.place)
+                             for number in self.records):
+            return  # what has come between the file's end and a place beyond it may be taken for new, or not
         is_same = [self.records[number][field] == self.fields[field] for number in ahead]
         skipped = 0
         if group == "DIFFERENT" and self.last:
@@ -784,6 +788,7 @@ class Walk(Model):
             return self.stand_between(index, self.key(ahead[0], index)[:1] + (behind,))
         beside = (0.5 if forwards else -0.5) if self.last else 0
         self.stand_between(index, self.place[:-1] + (self.place[-1] + beside,))
+        self.edge = self.key(self.order(index)[-forwards], index)
 
     def get_current(self):
         if self.inserted or self.current is None:
