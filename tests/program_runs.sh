@@ -488,6 +488,27 @@ kill $holder
 wait $holder
 check 'and leaves it' "$(sessions_of $holder)" 0
 
+program probing <<'END'
+FIELD i PIC 99
+OBJECT ord TYPE ISAM FILE "ord" RECORD i END-RECORD KEY IS i
+PROCEDURE main
+  LOCK-METHOD NO-WAIT
+  GET ord KEY IS 1 LOCK ON ERROR 107 MESSAGE "taken" ELSE MESSAGE "free" END-ON
+END-PROCEDURE
+END
+program freeing <<'END'
+FIELD i PIC 99
+OBJECT ord TYPE ISAM FILE "ord" RECORD i END-RECORD KEY IS i
+PROCEDURE look COMMAND "sh" PARAMETERS "-c" "$TALVEN/bin/zorspl -b probing" END-PROCEDURE
+PROCEDURE main
+  GET ord KEY IS 1 LOCK DO look
+  UNLOCK ALL LOCAL DO look
+  GET ord KEY IS 1 LOCK UNLOCK ALL DO look
+END-PROCEDURE
+END
+run -b freeing
+check 'UNLOCK ALL lets others have the records' "$status $output" $'0 taken\nfree\nfree'
+
 program noting <<'END'
 FIELD t PIC X
 OBJECT notes TYPE TEXT FILE "notes" RECORD t END-RECORD
