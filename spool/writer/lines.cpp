@@ -143,10 +143,12 @@ static void turn_window(report_screen& screen) {
 
 // Without its last digits a number or a date at the window's edge would be another one.
 static void mark_cut_number(std::span<column_letter> line, std::size_t shown) {
-    if (shown == 0 || line[shown - 1] == U' ' || line[shown] == U' ') return;
-    const std::size_t start = std::u32string_view(line.data(), shown).find_last_of(U' ') + 1;
-    const std::u32string_view begins_number = U"0123456789+-.,";
-    if (begins_number.find(line[start]) != begins_number.npos)
+    const std::u32string_view whole(line.data(), line.size());
+    if (shown == 0 || shown >= whole.size() || whole[shown - 1] == U' ' || whole[shown] == U' ') return;
+    const std::size_t start = whole.substr(0, shown).find_last_of(U' ') + 1;
+    const std::u32string_view digits = U"0123456789";
+    const bool is_number = whole.find_first_not_of(U"+-.,", start) == whole.find_first_of(digits, start);
+    if (is_number && whole.find_first_of(digits, start) < shown)
         std::ranges::fill(line.subspan(start, shown - start), U'?');
 }
 
