@@ -235,7 +235,8 @@ TEST(form_entry, gives_back_what_a_page_held_that_is_closed_or_not_called_then) 
             END-SCREEN)");
         terminal user = shop.start();
         press(user, "", "Correct");
-        for (const std::string last : {"8\r0\r", "4\r"}) {  // the field is closed, and the page isn't called
+        // The field is closed, and the page isn't called.
+        for (const std::string& last : {std::string("8\r0\r"), std::string("4\r"), "4" + finish}) {
             press(user, "c", "Credit?");
             press(user, "7\r", "Big?");
             press(user, "1\r", "Town?");
@@ -256,11 +257,18 @@ TEST(form_entry, gives_back_what_a_page_held_that_is_closed_or_not_called_then) 
 }
 
 TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_after_it_was_typed_over) {
-    for (const std::string screen : {"", " FORM-ENTRY", " REVIEW OCCURS 3"}) {
+    const std::string field = "ACCEPT town @ 2,30 HELP 'Town?' ", by_when = field + "WHEN credit <> 0",
+                      by_if = "IF credit <> 0 " + field + "END-IF";
+    for (const auto& [screen, town] :
+         std::vector<std::pair<std::string, std::string>>{{"", by_when},
+                                                          {" FORM-ENTRY", by_when},
+                                                          {" REVIEW OCCURS 3", by_when},
+                                                          {"", by_if},
+                                                          {" FORM-ENTRY", by_if}}) {
         const customers shop(1, "SCREEN main PRIMARY cust" + screen + R"( ALLOW search correct DETAIL
                 ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
-                ACCEPT credit @ 2,20 HELP "Credit?"
-                ACCEPT town @ 2,30 WHEN credit <> 0 HELP "Town?"
+                ACCEPT credit @ 2,20 HELP "Credit?" )" +
+                                    town + R"(
                 CONFIRM END-CONFIRM
             END-SCREEN)");
         terminal user = shop.start();
@@ -269,7 +277,7 @@ TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_aft
             press(user, "c", "Credit?");
             press(user, "7\r", "Town?");
             press(user, "late\r", "Confirm (Y/N)?");
-            press(user, up, "Town?");
+            if (town == by_when) press(user, up, "Town?");
             press(user, up, "Credit?");
             press(user, "0" + end, "Confirm (Y/N)?");
             press(user, yes, "Correct");

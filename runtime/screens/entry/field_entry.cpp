@@ -321,9 +321,16 @@ walk_stop entry_walk::after_finish_key() {
         scr->flags |= frame_finishing;
         return again();
     }
-    // The user may just have opened by a WHEN or IF what he passes over.
-    for (walk_stop at = onwards(); at && at.code() != op_confirm; at = walk_stop(next_on_way(at.operation())))
-        if (is_input_operation(at.code())) show_passed(get_acc(at.operation(), true), progress);
+    // The user may just have opened or closed by a WHEN or IF what he passes over.
+    const auto pass = [&] {
+        walk_stop at = onwards();
+        for (; at && at.code() != op_confirm; at = walk_stop(next_on_way(at.operation()))) {
+            if (progress && !is_form(routine)) progress->leap_over(at.operation());
+            if (is_input_operation(at.code())) show_passed(get_acc(at.operation(), true), progress);
+        }
+        return at;
+    };
+    progress && !is_form(routine) ? progress->run(onwards().operation(), pass) : pass();
     for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
         if (table_get(operation, op_record::code) == op_confirm) return walk_stop(operation);
     return walk_ended;

@@ -116,8 +116,34 @@ void step_progress::note_users_value(const accept_desc& input) {
     values_of(input).now = {stored_value(input), by_user};
 }
 
+// Whether an IF may leave out that operation. None when it doesn't stand in the DETAIL itself.
+static std::optional<bool> may_leave_out(op_link routine, op_link call) {
+    op_link end = 0;  // the last operation that a condition may pass over
+    for (const op_link operation :
+         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
+        if (operation == call) return call <= end;
+        switch (table_get(operation, op_record::code)) {
+            case op_if:
+                end = std::max<op_link>(end, table_get(operation, op_if_operands::false_target));
+                break;
+            case op_jump: end = std::max<op_link>(end, table_get(operation, op_jump_operands::target)); break;
+            case op_switch: end = ~op_link{}; break;
+            default: break;
+        }
+    }
+    return std::nullopt;
+}
+
 void step_progress::leave(op_link from) {
-    if (!is_new_record) return;
+    if (is_new_record) put_aside_behind(from);
+}
+
+void step_progress::begin_again() {
+    leave(0);
+    for (auto& [operation, given] : aside) given.is_shown = false;
+}
+
+void step_progress::put_aside_behind(op_link from) {
     for (auto& [storage, field] : fields) {
         std::vector<op_link> behind;
         for (auto turn = field.before.upper_bound(from); turn != field.before.end(); ++turn)
@@ -125,7 +151,8 @@ void step_progress::leave(op_link from) {
         for (const op_link operation : behind) {
             const accept_desc input = get_acc(operation, false);
             const bool may_be_left_out =
-                input.has(accept_rec::conditional) || input.get(accept_rec::when) != 0;
+                is_new_record ? input.has(accept_rec::conditional) || input.get(accept_rec::when) != 0
+                              : may_leave_out(scr->routine, operation).value_or(false);
             if (!may_be_left_out || input_storage(input) != storage) continue;
             if (note_program(input, field)) break;
             put_aside(input, field);
@@ -181,24 +208,6 @@ bool step_progress::is_as_left(const accept_desc& input) {
 
 // --- further pages ---
 
-// Whether an IF may leave out that operation. None when it doesn't stand in the DETAIL itself.
-static std::optional<bool> may_leave_out(op_link routine, op_link call) {
-    op_link end = 0;  // the last operation that a condition may pass over
-    for (const op_link operation :
-         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
-        if (operation == call) return call <= end;
-        switch (table_get(operation, op_record::code)) {
-            case op_if:
-                end = std::max<op_link>(end, table_get(operation, op_if_operands::false_target));
-                break;
-            case op_jump: end = std::max<op_link>(end, table_get(operation, op_jump_operands::target)); break;
-            case op_switch: end = ~op_link{}; break;
-            default: break;
-        }
-    }
-    return std::nullopt;
-}
-
 further_page& step_progress::page_of(const std::uint8_t* call) {
     const auto known = std::ranges::find_if(pages, [&](const further_page& page) {
         return page.call == call && (page.is_due || runs_from == 0);
@@ -211,7 +220,7 @@ further_page& step_progress::page_of(const std::uint8_t* call) {
     if (runs_from != 0) {
         const auto operation = static_cast<op_link>(call - head);
         const std::optional<bool> in_detail = may_leave_out(scr->caller->routine, operation);
-        page.may_be_left_out = in_detail.value_or(true);
+        page.may_be_left_out = in_detail.value_or(is_new_record);
         if (in_detail) page.place = operation;
     }
     return pages.emplace_back(std::move(page));
@@ -219,9 +228,10 @@ further_page& step_progress::page_of(const std::uint8_t* call) {
 
 walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& statements) {
     for (further_page& page : pages) {
-        page.is_due = page.place >= from;
+        page.is_due = from != 0 && page.place >= from;
         if (page.is_due) page.put_aside();
     }
+    if (from != 0 && !is_new_record) put_aside_behind(from);
     const scoped_value running(runs_from, from);
     const walk_stop stop = statements();
     for (auto page = pages.begin(); page != pages.end();) {
@@ -238,7 +248,11 @@ walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& sta
     return stop;
 }
 
-void step_progress::pass_page(op_link operation) {
+void step_progress::leap_over(op_link operation) {
+    if (is_input_operation(table_get(operation, op_record::code))) {
+        if (when(get_acc(operation, false).get(accept_rec::when))) reach(operation, operation);
+        return;
+    }
     for (further_page& page : pages)
         if (page.place == operation && std::exchange(page.is_due, false)) page.come_back();
 }

@@ -58,6 +58,7 @@ struct step_progress {
     void give_default(const accept_desc& input);
     void note_users_value(const accept_desc& input);  // what stands behind it is to be passed again
     void leave(op_link input);                        // statements run behind it
+    void begin_again();  // a page to which the user comes back: its fields are empty on the screen
     // And have ended there, or at the CONFIRM. What lies further ahead than `last_ahead` stays aside.
     void reach(op_link stop = ~op_link{}, op_link last_ahead = ~op_link{});
     void note_end(op_link from, walk_stop end);  // of statements, unless they lead back
@@ -72,12 +73,13 @@ struct step_progress {
     // called.
     walk_stop run(op_link from, const std::function<walk_stop()>& statements);
     further_page& page_of(const std::uint8_t* call);  // which runs now
-    void pass_page(op_link operation);                // it would run, but the user leaps over it
+    void leap_over(op_link operation);                // it would run or be entered
 
   private:
     field_values* find(const accept_desc& input);
     bool note_program(const accept_desc& input, field_values& field);
     void put_aside(const accept_desc& input, field_values& field);
+    void put_aside_behind(op_link from);
     void put_in(const accept_desc& input, const held_value& given);
 };
 

@@ -175,6 +175,7 @@ static walk_stop first_stop(mode_step& step, op_link start_field) {
     step.drawing = new_drawing();
     step.input_drawing = new_drawing();
     const op_link start = table_get(step.routine, screen_rec::s_detail);
+    if (step.of_page && !is_form(step.routine)) step.progress.begin_again();
     walk_stop stop = run_detail(step, start);
     if (is_form(step.routine) && only_enters(step.flags)) renew_form_defaults(step.routine, step.progress);
     step.progress.note_end(start, stop);
