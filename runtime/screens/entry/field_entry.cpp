@@ -330,7 +330,10 @@ walk_stop entry_walk::after_finish_key() {
         }
         return at;
     };
-    progress && !is_form(routine) ? progress->run(onwards().operation(), pass) : pass();
+    if (progress && !is_form(routine))
+        progress->run(onwards().operation(), pass);
+    else
+        pass();
     for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
         if (table_get(operation, op_record::code) == op_confirm) return walk_stop(operation);
     return walk_ended;

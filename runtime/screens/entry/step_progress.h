@@ -10,10 +10,9 @@
 //    again.
 // 4. There a field of a new record follows its default until somebody gives it another value.
 // 5. What the user has typed, or has found in the record, isn't replaced by statements that run without him.
-// 6. Each further page of the record has a progress of its own in that of the page that calls it: the user
-// comes
-//    back to what he has typed there. While statements run that may leave the page out, what it has given is
-//    put aside, too.
+// 6. Each further page of the record has its progress in that of the page that calls it: the user comes back
+//    to what he has typed there. While statements run that may leave it out, that is put aside, too.
+// 7. So is in a correction what stands in an IF. What is left out keeps what the record holds.
 #pragma once
 
 #include <functional>
@@ -73,7 +72,7 @@ struct step_progress {
     // called.
     walk_stop run(op_link from, const std::function<walk_stop()>& statements);
     further_page& page_of(const std::uint8_t* call);  // which runs now
-    void leap_over(op_link operation);                // it would run or be entered
+    void leap_over(op_link operation);                // by the finish key; it stands on the user's way
 
   private:
     field_values* find(const accept_desc& input);
@@ -83,6 +82,7 @@ struct step_progress {
     void put_in(const accept_desc& input, const held_value& given);
 };
 
+// One without a file of its own, which has stored what was typed.
 struct further_page {
     const std::uint8_t* call;      // the DO
     op_link place;                 // of that in the DETAIL, or of the statements that have led there

@@ -19,8 +19,7 @@ struct seen_record {
     std::vector<std::uint8_t> values{};  // as the program has last seen it; empty when there is none
 };
 
-// What further pages of a new record have stored that have a file of their own. The user can come back to
-// them.
+// What pages of a new record have stored in files of their own. The user can come back to them.
 struct stored_pages {
     std::vector<seen_record> stored{}, to_come_again{};
 };
