@@ -39,15 +39,21 @@ TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
 
 TEST(customised_entry, lists_hold_what_their_fields_do) {
     const customers shop(0, R"(
-        FIELD begins TYPE DATE-TIME
+        FIELD begins TYPE DATE-TIME  due TYPE DATE
         SCREEN main ALLOW entry-once DETAIL
-            ACCEPT begins @ 2,10 TITLE "Begins"  ACCEPT credit @ 3,10  CONFIRM AUTO END-CONFIRM
+            ACCEPT begins @ 2,10 TITLE "Begins"  ACCEPT credit @ 3,10  ACCEPT due @ 4,10
+            CONFIRM AUTO END-CONFIRM
         END-SCREEN)");
     terminal user = start_with(shop, {{"accept", "name = begins", "allowed = 5/5/2026 08:00#5/5/2026 17:00"},
-                                      {"accept", "name = credit", "allowed = 1 to 12"}});
+                                      {"accept", "name = credit", "allowed = 1 to 12"},
+                                      {"accept", "name = due", "allowed = 1/2/2026#30/2/2026"}});
     user.wait_for("Begins");
     press(user, "5/5/2026 18:00\r", "OK");
-    press(user, enter + "5/5/2026 09:30\r5\r", "Invalid custom allowed/disallowed list");
+    const std::string invalid = "Invalid custom allowed/disallowed list";
+    press(user, enter + "5/5/2026 09:30\r5\r", invalid);
+    user.type(enter);
+    user.wait_until_gone(invalid);
+    press(user, "5/2/2026\r", invalid);
 }
 
 TEST(customised_entry, triggers_give_values_and_refuse_them) {

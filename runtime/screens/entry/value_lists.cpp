@@ -69,23 +69,23 @@ static std::string take_value(std::string_view& rest) {
     return std::string(strip_trail(value.substr(0, longest)));
 }
 
-// What the field would hold; none for a text in place of a number.
+// What the field would hold; none for a text in place of a number, date or time.
 static std::optional<checked_value> listed_value(op_link field, const std::string& text) {
     if (!is_numeric(descriptor(field))) return checked_value{.text = text};
     checked_value value{.numeric = true};
-    const auto moment = [&] { return std::max<std::int64_t>(check_date_time(text), 0); };
+    std::int64_t moment = 0;
     field_desc desc;
     switch (type_letter(field)) {
-        case column_type::date: value.number = std::max(checkdate(text), 0); break;
-        case column_type::time: value.number = std::max(checktime(text), 0); break;
+        case column_type::date: moment = checkdate(text); break;
+        case column_type::time: moment = checktime(text); break;
         case column_type::date_time:
-            if (moment() != 0) value.number = static_cast<double>(to_utc(moment()));
+            if ((moment = check_date_time(text)) > 0) moment = to_utc(moment);
             break;
-        case column_type::local_date_time: value.number = static_cast<double>(moment()); break;
-        default:
-            if (get_num(text, value.number, desc) != 0) return std::nullopt;
+        case column_type::local_date_time: moment = check_date_time(text); break;
+        default: return get_num(text, value.number, desc) == 0 ? std::optional(value) : std::nullopt;
     }
-    return value;
+    value.number = static_cast<double>(moment);
+    return moment < 0 ? std::nullopt : std::optional(value);
 }
 
 // None for a list that is malformed.
