@@ -2032,6 +2032,12 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
         EXPECT_EQ(site().as("ann", "grep -c 4711 ../lib/error.log; true"), logged);
     }
     site().run("chmod 666 ../lib/error.log; rm notes.*");
+    // Nor does he close the data when the folders of an older system are closed.
+    site().run("rm -r ../diary/carl; chmod 770 ../diary/ann");
+    site().as("bob", "ln -s $PWD ../diary/carl");
+    EXPECT_EQ(site().run(site().handbook_commands("installing.md", "for user in carl ann; do\n") +
+                         "stat -c %a ../diary/ann .; rm ../diary/carl"),
+              "700\n2770\n");
 }
 
 // With a group that he shares with the others, his umask opens his files to them, but not the way there.
