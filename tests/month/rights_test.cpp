@@ -1320,6 +1320,42 @@ TEST_F(rights, who_shares_nothing_writes_into_no_file_that_a_colleague_has_put_t
                  "'letter.new~' is in the way (ann)");
 }
 
+// Before each of his program's system calls that has to do with the output, in turn, she does what opens it.
+TEST_F(rights, no_private_text_gets_into_a_file_that_a_colleague_changes_at_any_moment) {
+    site().as("carl",
+              R"(cd ../programs; zordict create own; zordict load own wages.op6; cd ../data; rm -f notes.*
+        umask 077; zorspl -b 0 wages; echo select words from notes > pay.enq
+        echo 'PROCEDURE main earns4711 END-PROCEDURE' > pay.spl)");
+    site().write_file("as", R"(exec setpriv --reuid $1 --regid books --clear-groups \
+        sh ../profile $1 "export ZORDICT=../programs/own; umask $2; $3")");
+    // She makes it anew, or closes it where it was open, and opens it where it was closed.
+    const auto change = [](const std::string& name) {
+        return "test -e " + name + " || exec touch " + name + "; find " + name +
+               " -perm 600 -exec chmod 666 {} + -o -exec chmod 600 {} +";
+    };
+    const struct {
+        std::string command, output, before, then;
+    } cases[] = {
+        {"zorpp pay.spl got", "got", "mkfifo got", "mv hers got"},
+        {"zorsql -H got $PWD/pay", "got", "mkfifo got", "mv hers got"},
+        {"zorcopy -bt notes - got", "got", "mkfifo got", "mv hers got"},
+        {"zorpp pay.spl /tmp/got", "got", "touch /tmp/got", change("/tmp/got")},
+        {"zorcmp -ln pay", "pay.err", "touch pay.err", change("pay.err")},
+    };
+    for (const auto& [command, output, before, then] : cases)
+        EXPECT_EQ(site().run("for call in $(seq 100); do sh as ann 0 'touch hers; " + before + "'\n" +
+                             meanwhile_path " $call " + output + " \"sh as ann 0 '" + then +
+                             "' 2> /dev/null\" sh as carl 077 '" + command + R"( > ~/out 2>&1'
+            status=$?
+            sh as ann 0 'grep -D skip -s earns got pay.err hers /tmp/got'
+            rm -f got pay.err hers /tmp/got
+            [ $status = 99 ] && [ $call -gt 3 ] && echo all tried && break
+        done)"),
+                  "all tried\n")
+            << command;
+    site().run("rm -f as pay.* notes.* ../programs/own*");
+}
+
 // She exchanges it while he edits it.
 TEST_F(rights, an_editor_writes_through_no_link_of_a_colleague) {
     site().as("carl", R"(test -e ../programs/firmO4.dat || zordict create $ZORDICT
@@ -1996,6 +2032,12 @@ TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
     EXPECT_HOLDS(site().run(registers), "bob 770\nbob 777\nroot 755\n");
     site().run("rm -r ../diary/ann ../diary/carl");
     EXPECT_HOLDS(site().run(registers), "ann 700\ncarl 700\nroot 755\n");
+    // Nor does he close the data when the folders of an older system are closed.
+    site().run("rm -r ../diary/carl; chmod 770 ../diary/ann");
+    site().as("bob", "ln -s $PWD ../diary/carl");
+    EXPECT_EQ(site().run(site().handbook_commands("installing.md", "for user in carl ann; do\n") +
+                         "stat -c %a ../diary/ann .; rm ../diary/carl"),
+              "700\n2770\n");
 }
 
 TEST_F(rights, a_private_file_in_place_of_the_settings_of_a_database_is_shown_to_nobody) {
@@ -2032,12 +2074,6 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
         EXPECT_EQ(site().as("ann", "grep -c 4711 ../lib/error.log; true"), logged);
     }
     site().run("chmod 666 ../lib/error.log; rm notes.*");
-    // Nor does he close the data when the folders of an older system are closed.
-    site().run("rm -r ../diary/carl; chmod 770 ../diary/ann");
-    site().as("bob", "ln -s $PWD ../diary/carl");
-    EXPECT_EQ(site().run(site().handbook_commands("installing.md", "for user in carl ann; do\n") +
-                         "stat -c %a ../diary/ann .; rm ../diary/carl"),
-              "700\n2770\n");
 }
 
 // With a group that he shares with the others, his umask opens his files to them, but not the way there.
