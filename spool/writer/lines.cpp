@@ -141,15 +141,14 @@ static void turn_window(report_screen& screen) {
     screen.clear();
 }
 
-// Without its last digits a number or a date at the window's edge would be another one.
+// Without its last digits a number at the window's edge would be another one.
 static void mark_cut_number(std::span<column_letter> line, std::size_t shown) {
-    const std::u32string_view whole(line.data(), line.size());
-    if (shown == 0 || shown >= whole.size() || whole[shown - 1] == U' ' || whole[shown] == U' ') return;
-    const std::size_t start = whole.substr(0, shown).find_last_of(U' ') + 1;
-    const std::u32string_view digits = U"0123456789";
-    const bool is_number = whole.find_first_not_of(U"+-.,", start) == whole.find_first_of(digits, start);
-    if (is_number && whole.find_first_of(digits, start) < shown)
-        std::ranges::fill(line.subspan(start, shown - start), U'?');
+    constexpr std::u32string_view digits = U"0123456789", parts = U"0123456789.,:+-";
+    if (shown >= line.size() || parts.find(line[shown]) == parts.npos) return;
+    const std::u32string_view to_behind_edge(line.data(), shown + 1);
+    const std::size_t start = to_behind_edge.find_last_not_of(parts) + 1;
+    if (to_behind_edge.find_first_of(digits, start) == parts.npos) return;  // a sum's rule
+    std::ranges::fill(line.subspan(start, shown - start), U'?');
 }
 
 // The last row is for the OK button, and the last column stays free.

@@ -80,8 +80,7 @@ TEST(enquiry_screen, the_edge_of_the_window_leaves_no_shorter_number) {
         detail print "Due" due col 72 print "Sum" nr * 1000000 pic 9(8) col 74 print "--------" col 74)");
     user.wait_for("Sum");
     user.wait_for("OK");
-    EXPECT_GE(user.find("Due").row, 0);
-    EXPECT_GE(user.find("????????").row, 0) << user.screen();
+    EXPECT_GE(user.find("08-JAN??").row, 0) << user.screen();
     EXPECT_GE(user.find("  ??????").row, 0) << user.screen();
     EXPECT_GE(user.find("  ------").row, 0) << user.screen();
 }
