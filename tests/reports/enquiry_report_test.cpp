@@ -92,7 +92,8 @@ TEST_F(enquiry_report, prints_what_its_source_says) {
         {"report header print {d '21-06-2000'} {d '2000-06-21'} pic dd/mm/yy qty / 4",
          "21-JUN-2000 21/06/00     2.5000|"},
         {"margin 2 width 8 report header print 'abcdefgh' col bin[2]", "   abcdefg|"},
-        {"width 8 report header print 1234.5 col 4 print 12.5 pic zz9.99- col 3", "   ?????|   12.50|"},
+        {"width 7 report header print 12345.5 col bin[2] print 12.5 pic zz9.99- col bin[2]",
+         " ??????|  12.50|"},
         // groups, aggregates and the sort
         {"before region print region after region print count pic 9 sum(qty) pic zz9 avg(qty) pic zz9.9 "
          "max(item)",
