@@ -753,7 +753,7 @@ class Walk(Model):
             place = self.key(number, index, record) if self.kind == "INDEXED" or index != 2 else (record["g"], 0)
         else:
             place = (-END,)
-        self.index, self.place = index, place
+        self.index, self.place, self.edge = index, place, None
         return True
 
     def neighbour(self):
