@@ -93,6 +93,26 @@ static void build_an_enquiry(const firm& site) {
     EXPECT_EQ(site.as("bob", "zorsql -l ~/kept/towns"), "\"York\"\r\n");
 }
 
+static void queue_an_enquiry(const firm& site) {
+    site.write_file("../home/bob/cheap.enq",
+                    "SELECT item-no price FROM items WHERE price < INPUT \"Below\"\n");
+    site.run("> /var/mail/bob");
+    site.as("root", "zorbatch -d");
+    terminal bob = site.at_terminal("bob", "zorsql ~/cheap");
+    bob.wait_for("Below?");
+    press(bob, "9.95\r", "Batch queue to place enquiry in");
+    expect_message(bob, "7\r", "Enter 0, 1, 2 or 3 only");
+    press(bob, "0\r\r\r", "PRESS <ENTER>");
+    press(bob, enter, "OK");
+    bob.type(enter);
+    EXPECT_EQ(bob.wait_for_end(), 0);
+    site.wait_until_true("grep -q '^Subject: ' /var/mail/bob");
+    site.as("root", "zorbatch -s");
+    const char* const print =
+        "zorprint -t -q $(ls -t *.xml | head -n 1) ~/cheap && grep '[.]..$' ~/cheap | tr -s ' '";
+    EXPECT_EQ(site.as("bob", "cd reports && " + std::string(print)), "N-100 7.25\nS-005 9.90\n");
+}
+
 static void paint(const firm& site) {
     site.as(
         "carl",
@@ -115,6 +135,6 @@ static void paint(const firm& site) {
 
 void do_odd_jobs(const firm& site) {
     for (const auto job : {use_the_small_tools, send_to_a_print_server, serve_on_a_port, tell_everybody,
-                           keep_a_mirror, build_an_enquiry, paint})
+                           keep_a_mirror, build_an_enquiry, queue_an_enquiry, paint})
         EXPECT_NO_THROW(job(site));
 }
