@@ -93,6 +93,7 @@ static void build_an_enquiry(const firm& site) {
     EXPECT_EQ(site.as("bob", "zorsql -l ~/kept/towns"), "\"York\"\r\n");
 }
 
+// Only an ordinary user may.
 static void queue_an_enquiry(const firm& site) {
     site.write_file("../home/bob/cheap.enq",
                     "SELECT item-no price FROM items WHERE price < INPUT \"Below\"\n");
