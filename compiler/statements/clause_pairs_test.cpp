@@ -121,7 +121,7 @@ const statement statements[] = {
     {"PERMANENT", "..x...x...."},
     {"TRUNCATE", "..........."},
     {"APPEND", "..x........"},
-    {"ON ERROR SET n = 1 END-ON", "..x........"},
+    {"ON ERROR SET n = 1 END-ON", "..x.......x"},
     }},
     {"PROCEDURE main GET cust ON INDEX 2 ", " END-PROCEDURE", {
     {"KEY IS 'A'", "xxxxxxx..."},
@@ -133,7 +133,7 @@ const statement statements[] = {
     {"NEXT DIFFERENT town", "xxxxxxx.x."},
     {"LOCK", "...w....x."},
     {"LOOK-UP", "...w...x.."},
-    {"ON ERROR SET n = 1 END-ON", "...w......"},
+    {"ON ERROR SET n = 1 END-ON", "...w.....x"},
     }},
     {"PROCEDURE main EXTRACT cust ON INDEX 2 ", " SET n = 1 END-EXTRACT END-PROCEDURE", {
     {"ALL", "..ww..."},
@@ -154,7 +154,7 @@ const statement statements[] = {
     {"BACKGROUND", ".x.xxxx..."},
     {"EXTERNAL", ".........."},
     {"LEAVE-FILES-OPEN", ".........."},
-    {"ON ERROR SET n = 1 END-ON", ".........."},
+    {"ON ERROR SET n = 1 END-ON", ".........x"},
     }},
     {"PROCEDURE main REPORT 'a' ", " PRINT n REPORT FINISHED END-PROCEDURE", {
     {"NAME r", "x..........."},
@@ -168,7 +168,7 @@ const statement statements[] = {
     {"SPOOL-ONLY", ".......x...."},
     {"FULL-XML", ".........xx."},
     {"NO-XML", ".........xx."},
-    {"ON ERROR SET n = 1 END-ON", "............"},
+    {"ON ERROR SET n = 1 END-ON", "...........x"},
     }},
     {"PROCEDURE main REPORT 'a' PRINT n ", " REPORT FINISHED END-PROCEDURE", {
     {"PIC zz9", "x........"},

@@ -111,6 +111,8 @@ TEST(database_statements, refuse_clauses_that_contradict_each_other) {
         {"GET cust NEXT KEY IS 5", duplicate + std::string("'key'")},
         {"GET cust KEY IS 5 NEXT", duplicate + std::string("'next'")},
         {"GET cust LOCK LOOK-UP", duplicate + std::string("'look-up'")},
+        {"GET cust ON ERROR 111 SET n = 1 END-ON ON ERROR 107 SET n = 2 END-ON",
+         duplicate + std::string("'error'")},
         {"GET cust PREV", "WARNING  Clause not supported on relational databases - 'prev'"},
         {"GET cust NO-WARNINGS PREV", ""},
         {"GET log1 KEY 5",

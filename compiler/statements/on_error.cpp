@@ -18,6 +18,8 @@ void on_error(code_link operation, bool else_allowed, error_codes codes) {
         statement_fault(ce_syntax);
         return;
     }
+    // Two blocks would run one behind the other for the numbers of either.
+    once(operation, op_database_operands::error_end);
     if (codes != error_codes::none) {
         const be24_at place = codes == error_codes::in_update ? op_update_operands::error_codes
                                                               : op_database_operands::error_codes;

@@ -331,7 +331,6 @@ void on_key_clause(accept_in_progress& accept) {
     if (in_validations()) {
         statement_fault(ce_not_in_dictionary);
     } else if (next_is(kw_error)) {
-        once(accept.operation, op_stored_operands::error_end);
         on_error(accept.operation, true, error_codes::none);
     } else if (const auto named = std::ranges::find(key_words, getword(), &key_word::keyword);
                named != std::end(key_words)) {
