@@ -93,7 +93,8 @@ static void measure_room() {
 }
 
 // Labels have no columns, but totals below them need places.
-static void place_totals() {
+static void place_labels() {
+    sf.width = std::max(sf.width, section.label_width * section.labels_in_row);
     int position = 0;
     std::erase_if(section.order,
                   [](const list_column* column) { return !column->totalled && !column->subtotalled; });
@@ -105,7 +106,7 @@ void lay_out_list() {
     if (section.heading_line_count > most_heading_lines) return;  // reported already
     for (list_column& column : list_columns) measure(column);
     complete_order();
-    if (section.has_labels) return place_totals();
+    if (section.has_labels) return place_labels();
     calcspace();
     if (section.no_headings) return;
     if (!section.has_title_lines) {

@@ -207,6 +207,9 @@ class Lists(unittest.TestCase):
         self.assertIn('??', lines)
         self.assertNotIn('98', lines)
         self.assertEqual(self.pages('label width 8 repeating 2 label line 1 area qty', data), [['north???']])
+        three = extract([alpha('area', 5)], [('north',), ('south',), ('west',)])
+        self.assertEqual(self.pages('label width 66 repeating 3 label line 1 area', three),
+                         [['north'.ljust(66) + 'south'.ljust(66) + 'west']])
         self.assertIn('north???', self.pages('suppress qty report width 8 title line 2 area qty', data)[0])
         self.assertEqual(self.pages('suppress qty report width 8 total qty', data)[0][-1], 'Tota9876')
 
