@@ -163,7 +163,10 @@ static int get_set(std::uint32_t mode) {
     flags() |= ex_arithmetic;
     for (bool first = true;; first = false) {
         getword();
-        if (!first && wordid == kw_comma) getword();
+        if (!first && wordid == kw_comma)
+            getword();
+        else if (!first && wordid == kw_minus)
+            return clause_fault(ce_operator_invalid);  // who writes 5 - 1 means the difference
         if (first && wordid == kw_select && supplied_operands && supplied_operands->put_select_set) {
             flags() &= ~ex_set_next;
             if (putop(kw_in) || supplied_operands->put_select_set()) return 1;

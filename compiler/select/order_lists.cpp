@@ -95,7 +95,10 @@ static bool list_entry(select_draft& draft, be24_at list, bool orders) {
     const double number = word_num;
     code_link item = 0;
     if (wordid == w_name) {
-        item = resolve_select_field(word, orders && draft.union_head == 0);
+        // Equal rows couldn't be told apart by what isn't among their columns.
+        const bool only_selected =
+            !orders || draft.union_head != 0 || select_has(current_select, select_rec::distinct);
+        item = resolve_select_field(word, !only_selected);
         if (item == 0) return false;
     } else if (wordid != w_number) {
         outerr(ce_field_name_expected);
