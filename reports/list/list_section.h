@@ -26,8 +26,7 @@ struct heading_line {
     std::vector<title_value> values{};
 };
 
-// One level of subtotals. It breaks when its set changes; or, with limits, when its one column reaches the
-// next.
+// One level of subtotals. It breaks when its set changes; or, with limits, when its one column passes one.
 struct subtotal_node {
     struct limit {
         double number;
@@ -37,7 +36,7 @@ struct subtotal_node {
     list_column* column;
     field_set breaks;
     std::vector<limit> limits{};
-    std::size_t limits_reached = 0;
+    std::ptrdiff_t limits_reached = 0;
     running_sum sum{};
 };
 

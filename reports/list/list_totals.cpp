@@ -21,20 +21,18 @@ static auto levels_from(std::size_t first) {
 
 // --- breaks ---
 
-static bool reaches_next_limit(const subtotal_node& node, const std::uint8_t* record) {
-    if (node.limits_reached == node.limits.size()) return false;
+static std::ptrdiff_t limits_reached(const subtotal_node& node, const std::uint8_t* record) {
     const list_column& column = *node.breaks[0];
-    const subtotal_node::limit& limit = node.limits[node.limits_reached];
-    return column.numeric() ? numbers_stand(column.number_in(record), cmp_greater | cmp_equal, limit.number)
-                            : cmp(column.text_in(record), limit.text) >= 0;
-}
-
-static void pass_limits(subtotal_node& node, const std::uint8_t* record) {
-    while (reaches_next_limit(node, record)) ++node.limits_reached;
+    return std::ranges::count_if(node.limits, [&](const subtotal_node::limit& limit) {
+        return column.numeric()
+                   ? numbers_stand(column.number_in(record), cmp_greater | cmp_equal, limit.number)
+                   : cmp(column.text_in(record), limit.text) >= 0;
+    });
 }
 
 static bool testbreak(const subtotal_node& node, const std::uint8_t* previous, const std::uint8_t* current) {
-    return node.limits.empty() ? testset(node.breaks, previous, current) : reaches_next_limit(node, current);
+    return node.limits.empty() ? testset(node.breaks, previous, current)
+                               : limits_reached(node, current) != node.limits_reached;
 }
 
 bool ends_shown_subtotal(const std::uint8_t* previous, const std::uint8_t* current) {
@@ -48,10 +46,7 @@ bool ends_shown_subtotal(const std::uint8_t* previous, const std::uint8_t* curre
 // The inner levels begin with the range that the record lies in.
 static void start_groups(std::size_t level, const std::uint8_t* record) {
     for (subtotal_node& node : levels_from(level)) node.sum = {};
-    for (subtotal_node& node : levels_from(level + 1)) {
-        node.limits_reached = 0;
-        pass_limits(node, record);
-    }
+    for (subtotal_node& node : levels_from(level + 1)) node.limits_reached = limits_reached(node, record);
 }
 
 // --- lines ---
@@ -121,7 +116,7 @@ void procsubs(const std::uint8_t* previous, const std::uint8_t* current) {
             shown_record = previous;  // has the values of the groups that end
             out_subtotals(level);
             shown_record = current;
-            pass_limits(node, current);
+            node.limits_reached = limits_reached(node, current);
             start_groups(level, current);
             return turn_full_page();
         }
