@@ -60,7 +60,8 @@ static std::string picture_with_room(const enq_field& field, int width) {
     const int places = decimals(field.desc);
     const int floating =
         std::clamp(width - 1 - (places > 0 ? places + 1 : 0), 1, most_result_digits - places);
-    return " pic is -(" + std::to_string(floating) + ")9" +
+    const bool may_be_negative = field.is_calculation() || (field.desc & fd_signed);
+    return (may_be_negative ? " pic is -(" : " pic is z(") + std::to_string(floating) + ")9" +
            (places > 0 ? '.' + std::string(static_cast<std::size_t>(places), '9') : "");
 }
 
