@@ -54,6 +54,15 @@ for values in '107,02 abc 1/1/20 2/2/20' '1.5 abc 1/1/20 31/2/20' '-1.5 abc 1/1/
     run -b values $values
     check "parameters $values" "$status $(grep -c '^Value out of range for field: ' <<< "$output")" '255 1'
 done
+program caller <<'END'
+FIELD typed PIC X(8)
+PROCEDURE main
+  SET typed = "107,02"
+  CALL "values" PARAMETERS typed "abc" "1/1/20" "2/2/20" ON ERROR MESSAGE "refused" END-ON
+END-PROCEDURE
+END
+run -b caller
+check 'a text that a caller passes for a number' "$status $(grep -c '^refused' <<< "$output")" '0 1'
 # A clerk's SELECT goes on only where no row that comes was divided by zero.
 program shares <<'END'
 OBJECT lots TYPE MEMORY FILE "lots" RECORD lot PIC 9 parts PIC 9 END-RECORD KEY IS lot

@@ -196,17 +196,17 @@ static report_link* find_xml_field(const rpt_column* column) {
     return &link;
 }
 
-// A function's text can have more bytes than columns.
+// A function's text can have more bytes than columns. One of the source has no room of its own for those:
+// what stands behind it stays.
 static int room_of(const rpt_print_item& item, std::string_view text) {
+    if (single_literal(item.value) != 0) return needed_columns(text);
     const int length = static_cast<int>(text.size());
     return !is_numeric(item.desc) && item.desc != 0 ? std::min<int>(item.desc, length) : length;
 }
 
 static void put_text_line(int first, std::string_view text, const rpt_print_item& item) {
     if (first >= sf.width) return;
-    // A text of the source has no room of its own for its further bytes: what stands behind it stays.
-    const int taken = single_literal(item.value) != 0 ? needed_columns(text) : room_of(item, text);
-    const auto columns = sf.line.subspan(first, std::min(taken, sf.width - first));
+    const auto columns = sf.line.subspan(first, std::min(room_of(item, text), sf.width - first));
     (is_numeric(item.desc) ? put_number : put_letters)(columns, text);
     if (item.attributes != 0) put_attributes(first, columns, item.attributes);
     if (sf.is_xml()) mark_link(sf.line_link.subspan(first), columns, find_xml_field(item.only_column));

@@ -87,7 +87,8 @@ static void load_command_line(op_link routine, scr_frame& frame) {
                 miscerror("Insufficient number of parameters passed to program");
             const passed_word word = command_line_word(next++);
             if (!push_other_kind(word, field.desc, field.type)) {
-                if (!called_program() && !fits_field(word.text, field.link, word.is_value))
+                const bool may_be_cut = called_program() && word.is_value;  // as a SET cuts a number
+                if (!may_be_cut && !fits_field(word.text, field.link, word.is_value))
                     miscerror("Value out of range for field: %s (%s)",
                               std::string(field_name(field.link)).c_str(), word.text.c_str());
                 push_word(word.text, field.desc, field.type);

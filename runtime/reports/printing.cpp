@@ -112,6 +112,12 @@ static void print_element(spool_ctx& report, const print_item& item) {
 
 // --- reports of lines ---
 
+// A text of the source has no room of its own for its further bytes: what stands behind it stays.
+static int room_of(const print_item& item) {
+    const bool is_of_source = item.single(op_push_text) || item.single(op_push_literal);
+    return is_of_source ? needed_columns(item.value.text) : item.value.printed_width();
+}
+
 static void print_text(spool_ctx& report, const print_item& item) {
     if (report.flags & sf_full_page) {
         if (!select_page_line(report)) {
@@ -124,10 +130,7 @@ static void print_text(spool_ctx& report, const print_item& item) {
     }
     const int first = report.next_column - 1;
     if (first >= report.width) return;
-    // A text of the source has no room of its own for its further bytes: what stands behind it stays.
-    const bool is_of_source = item.single(op_push_text) || item.single(op_push_literal);
-    const int width = is_of_source ? needed_columns(item.value.text) : item.value.printed_width();
-    const auto columns = report.line.subspan(first, std::min(width, report.width - first));
+    const auto columns = report.line.subspan(first, std::min(room_of(item), report.width - first));
     const report_attr font = item.extra(rec::font) & attr_font;
     (is_numeric(item.value.desc) ? put_number : put_letters)(columns, item.value.text);
     std::fill_n(&report.line_attr[first], columns.size(),
@@ -176,7 +179,7 @@ void print(op_link record, op_link link) {
     if (item.flags & rec::new_line)
         skip(report.record, 0, false);
     else
-        report->next_column = std::min(report->next_column + item.value.printed_width() + 1, last_column);
+        report->next_column = std::min(report->next_column + room_of(item) + 1, last_column);
     if (in_own_section) xml_set_section(*report, outer);
     check_written(report);
 }
