@@ -57,6 +57,36 @@ for number in 1 2 3 4 5 6; do "$TALVEN/bin/zordict" load busy "busy$number.op6" 
 wait
 check 'loading at the same time' "$(sort -u busy.log)" "1 objects entered into 'busy'"
 
+# Where no log is kept, nothing undoes what a killed load has begun. The next one completes it.
+mkdir cut && cd cut || exit 1
+cut_version() { # LETTER FIELDS OBJECT
+    echo "FIELD cut-no PIC 99 FIELD cut-fee PIC 9(5) $3
+        OBJECT cut-one TYPE SEQUENTIAL FILE \"one\" VERSION \"$1\" RECORD cut-no $2 END-RECORD
+        OBJECT cut-two TYPE SEQUENTIAL FILE \"two\" VERSION \"$1\" RECORD cut-no $2 END-RECORD
+        PROCEDURE main OPEN cut-one CREATE OPEN cut-two CREATE END-PROCEDURE" > "$1.spl"
+    compile -ln "$1"
+}
+cut_version a '' ''
+cut_version b cut-fee 'OBJECT cut-index TYPE INDEXED FILE "index" RECORD cut-no END-RECORD KEY IS cut-no'
+load_after_kill() { # VERSION OBJECTS FILE: the kill comes when that one is no longer empty
+    "$TALVEN/bin/zordict" load firm "$1.op6" > messages &
+    until [ -s "$3" ] || ! kill -0 $! 2> /dev/null; do :; done
+    kill -9 $!
+    wait $! 2> /dev/null
+    zordict load firm "$1.op6"
+    check "version $1 behind a killed load" "$status $output" "0 $2 objects entered into 'firm'"
+}
+for turn in 1 2 3; do # a kill can come too late
+    rm -f one* two* firm*
+    "$TALVEN/bin/zorspl" -b a < /dev/null
+    "$TALVEN/bin/zordict" create firm
+    load_after_kill a 2 firmR4.dat
+    load_after_kill b 3 firmK4.dat
+    ZORDICT=firm "$TALVEN/bin/zorcopy" -bY > messages
+    check 'the old versions are known' "$? $(grep -c 'Old version of data removed' messages)" '0 2'
+done
+cd ..
+
 # An object of another program may have the field, but not in another form.
 echo 'FIELD ord-name PIC X(9)
 OBJECT other TYPE ISAM FILE "other" RECORD ord-name END-RECORD KEY IS ord-name

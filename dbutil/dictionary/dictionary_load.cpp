@@ -157,27 +157,46 @@ static bool is_held_by_old(int field, const std::string& what) {
     return !holders.empty();
 }
 
+// The old version stands under the number 0 until the current one has another than it. Where logging is off,
+// a load that was broken off leaves it so, and the next one comes here, too.
+template <typename Record>
+static void end_version(dictionary_file& file, Record& buffer, text_at name, be16_at id) {
+    buffer.fill(0);
+    if (!is_found(get_dict(file, 0, 2), file)) return;
+    Record old = buffer;
+    const std::string old_name(get(old.data(), name));
+    put(buffer.data(), id, static_cast<unsigned>(leading_number(std::string_view(old_name).substr(1))));
+    const bool has_begun = !is_found(get_dict(file, 0, 2), file);
+    if (has_begun) put(old.data(), id, get(buffer.data(), id));
+    buffer.fill(0);
+    if (get_dict(file, 0, 2) < 0) fail(old_name);
+    buffer = old;
+    if ((has_begun ? upd_dict(file, 0) : del_dict(file, 0)) != 0) fail(old_name);
+}
+
 // Leaves a copy of the object or field in the buffer behind as its old version. The record itself gets a new
 // number and stays in the buffer as the current one; its name is never missing.
 template <typename Record>
 static void begin_version(dictionary_file& file, Record& buffer, text_at name, be16_at id, be16_at old_id,
                           const std::string& what) {
-    Record old = buffer;
+    Record now = buffer, old = buffer;
     const unsigned number = static_cast<unsigned>(next_number(file, id, what)),
                    old_number = get(old.data(), id);
+    const std::string old_name =
+        old_version_mark + std::to_string(old_number) + "-" + std::string(get(old.data(), name));
+    put(old.data(), name, std::string_view(old_name).substr(0, name.length));
+    put(old.data(), id, 0u);
+    if (ins_dict(file, 0, old.data()) != 0) fail(what);
     const auto read_again = [&] {
+        buffer = now;
         if (get_dict(file, 0, 1) < 0) fail(what);
     };
-    buffer = old;
     read_again();
     put(buffer.data(), id, number);
     put(buffer.data(), old_id, old_number);
     if (&file == &dictionary_files[object_file]) put(buffer.data(), dict_object::obj_recsize, 0u);
     store(file, true, what);
-    const std::string old_name =
-        old_version_mark + std::to_string(old_number) + "-" + std::string(get(old.data(), name));
-    put(old.data(), name, std::string_view(old_name).substr(0, name.length));
-    if (ins_dict(file, 0, old.data()) != 0) fail(what);
+    end_version(file, buffer, name, id);
     read_again();
 }
 
@@ -187,6 +206,20 @@ static bool has_same_file(const object_layout& object) {
     return get(dict.obj.data(), dict_object::obj_file) == strip_trail(std::string_view(object.file)) &&
            letter(get(dict.obj.data(), dict_object::obj_version)) ==
                letter(static_cast<std::uint8_t>(object.suffix));
+}
+
+// Whether the object in the buffer has begun a version that it never got: no other has the file of the one
+// before.
+static bool is_begun_version() {
+    const auto now = dict.obj;
+    if (get(now.data(), dict_object::obj_recsize) != 0) return false;
+    put(dict.obj.data(), dict_object::obj_id, get(now.data(), dict_object::obj_old_id));
+    const bool is_begun =
+        is_found(get_object(0, 2), dictionary_files[object_file]) &&
+        get(dict.obj.data(), dict_object::obj_file) == get(now.data(), dict_object::obj_file) &&
+        get(dict.obj.data(), dict_object::obj_version) == get(now.data(), dict_object::obj_version);
+    dict.obj = now;
+    return is_begun;
 }
 
 static bool is_same(const std::uint8_t* record, const object_field& field) {
@@ -290,6 +323,11 @@ static void store_object(const table_view& program, const object_layout& object)
     }
     fill_object(record.data(), program, object);
     put_change(record.data(), dict_object::obj_date, dict_object::obj_time, dict_object::obj_user);
+    if (!exists) {  // first, so that the next load knows whose the rest is when this one is broken off
+        dict.obj = record;
+        put(dict.obj.data(), dict_object::obj_recsize, 0u);
+        store(dictionary_files[object_file], false, what);
+    }
     const int number = get(record.data(), dict_object::obj_id);
 
     std::map<std::uint32_t, int> fields;
@@ -304,9 +342,9 @@ static void store_object(const table_view& program, const object_layout& object)
         dict.key = make_key(number, key, fields);
         store(dictionary_files[key_file], false, what + ", key " + std::to_string(key.number));
     }
-    if (exists) find_object(object.name);  // other objects were looked at meanwhile
+    find_object(object.name);  // other objects were looked at meanwhile
     dict.obj = record;
-    store(dictionary_files[object_file], exists, what);
+    store(dictionary_files[object_file], true, what);
 }
 
 static bool has_field(const table_view& program, const object_field& field, int number) {
@@ -387,18 +425,22 @@ class load_turn {
 
 static std::vector<std::string> replace_objects(const table_view& program,
                                                 const std::vector<object_layout>& objects) {
+    end_version(dictionary_files[object_file], dict.obj, dict_object::obj_name, dict_object::obj_id);
+    end_version(dictionary_files[field_file], dict.fld, dict_field::fld_name, dict_field::fld_id);
     std::set<int> left;
     std::vector<std::string> changed;
     for (const auto& object : objects) {
         if (!find_object(object.name)) continue;
-        if (!has_same_file(object)) {
+        if (!is_begun_version() && !has_same_file(object)) {
             begin_version(dictionary_files[object_file], dict.obj, dict_object::obj_name, dict_object::obj_id,
                           dict_object::obj_old_id, name_of(object));
             continue;
         }
-        const dictionary_layout old = gen_ob_dict(object.name);
-        if (old.fault == layout_fault::none && !has_same_record(old.layout, object))
-            changed.push_back(object.name);
+        if (get(dict.obj.data(), dict_object::obj_recsize) != 0) {
+            const dictionary_layout old = gen_ob_dict(object.name);
+            if (old.fault == layout_fault::none && !has_same_record(old.layout, object))
+                changed.push_back(object.name);
+        }
         find_object(object.name);
         put(dict.obj.data(), dict_object::obj_recsize, 0u);
         store(dictionary_files[object_file], true, name_of(object));
