@@ -12,6 +12,7 @@
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <set>
 #include <utility>
 
 #include "dbaccess/remote/accounts.h"
@@ -133,18 +134,30 @@ static bool discard(const batch_job_name& name, const char* format, Arguments...
 constexpr char unreadable[] = "Error reading job control file '%s'\n";
 constexpr char no_job[] = "'%s' is no job of its owner's, or of an older version: queue it again\n";
 
+// What can't be judged just now may be a true job. It waits.
+static bool leave(const batch_job_name& name, const char* why) {
+    static std::set<int> told;
+    if (told.insert(name.number).second) log_error("Job %s waits: %s\n", name.digits().c_str(), why);
+    return false;
+}
+
+// False for one that can't be started. If it is no true job, it is removed.
 static bool load_job(running_job& job) {
     const std::string name = job.name.text();
     struct stat status {};
     const file_descriptor file = open_job(job.name, O_RDONLY, status);
+    if (!file && (errno == EMFILE || errno == ENFILE || errno == ENOMEM))
+        return leave(job.name, "too many files are open");
     if (!file) return discard(job.name, "Can't open control file '%s'\n", name.c_str());
     if (status.st_uid == 0 || status.st_gid == 0) return discard(job.name, "%s", "Got UID/GID 0 batch job\n");
     const std::optional<batch_job_file> start = read_job_start(file.get());
     if (!start || !start->directory.starts_with('/')) return discard(job.name, unreadable, name.c_str());
     const std::optional<account> owner = find_account(status.st_uid);
+    if (!owner) return leave(job.name, "its owner is not known");  // whoever knows the users may be away
     user_entry registered;
-    if (!owner || !is_job_mark_of(start->mark, owner->name, status.st_uid))
+    if (!is_job_mark_of(start->mark, owner->name, status.st_uid))
         return discard(job.name, no_job, name.c_str());
+    if (access((talvenlib + "zoruser").c_str(), R_OK) != 0) return leave(job.name, "lib/zoruser is missing");
     if (has_expired(*owner) || get_zor_user(owner->name, registered) != 0)
         return discard(job.name, "'%s' is a job of '%s', who may not work here any more\n", name.c_str(),
                        owner->name.c_str());
@@ -190,7 +203,10 @@ static bool start_job(batch_job_name name) {
     if (name.state != job_active && !change_state(name, job_active)) return false;
     running_job job;
     job.name = name;
-    if (!load_job(job)) return false;
+    if (!load_job(job)) {
+        change_state(name, job_waiting);  // if it is still there
+        return false;
+    }
     std::fflush(nullptr);
     job.process = make_output(job) ? fork() : -1;
     if (job.process == 0) run_job(job);

@@ -190,6 +190,14 @@ zorbatch -r 0 > /dev/null
 check 'the new daemon mails the output' "$(mailed | grep -cx done)" 1
 check 'and runs the job once' "$(cat runs)" $'long\nnext'
 
+zorbatch -s 1 > /dev/null
+queue c -b 1 -o log touch waited > /dev/null
+mv "$TALVEN/lib/zoruser" users # an editor may do so while it writes the new one
+zorbatch -r 1 > /dev/null
+await 'grep -q "waits: lib/zoruser is missing" "$batch/error.log"'
+mv users "$TALVEN/lib/zoruser"
+await '[ -e waited ]'
+
 other=$TALVEN/other # an installation whose own daemon had that number
 "$(dirname "$0")/../../install/configuration.sh" "$other"
 for queue in A B C D; do printf '%10d\n' "$(daemons | head -n 1)" > "$other/batch/LOCK_$queue"; done
