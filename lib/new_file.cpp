@@ -24,7 +24,7 @@ std::string working_name(const std::string& path) {
 }
 
 bool sync_file(const std::string& path) {
-    const file_descriptor file(path, O_RDONLY);
+    const file_descriptor file(path, O_RDONLY | O_NONBLOCK);  // a colleague's pipe may have the name by now
     return file && fsync(file.get()) == 0;
 }
 

@@ -94,6 +94,15 @@ TEST(new_file, no_output_goes_into_a_strangers_file_that_is_more_open_than_a_new
     std::filesystem::remove_all(directory);
 }
 
+TEST(new_file, nobody_waits_for_the_reader_of_a_pipe_that_has_got_the_name_of_a_new_file) {
+    const std::string path = "/tmp/new_file." + std::to_string(getpid());
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    alarm(60);
+    EXPECT_FALSE(sync_file(path));
+    alarm(0);
+    std::filesystem::remove(path);
+}
+
 TEST(new_file, nobody_reads_half_of_a_file_that_is_written_over) {
     std::string path = "/dev/shm/settledXXXXXX";
     const file_descriptor file(mkstemp(path.data()));
