@@ -184,6 +184,24 @@ TEST_F(desk_sending, a_list_s_addresses_are_served_and_nothing_goes_without_its_
     EXPECT_PRED_FORMAT2(IsSubstring, "See the file.", file_text(site.directory / "to.pat.lee@example.org"));
 }
 
+// A colleague renames it while the user writes.
+TEST_F(desk_sending, another_file_that_has_got_the_name_of_the_attached_one_stays_here) {
+    site.write_file("prices", "bolts 3.00\n");
+    site.write_file("wages", "ann earns 4711\n");
+    site.run("chmod 777 .");
+    user_terminal ann(site, "ann", {"zormail", "-s"});
+    address(ann, "", "bob");
+    write(ann, "Prices\rSee the file.");
+    ann.press("a", "Include Attachments");
+    ann.press("aprices\r", "A description of the file");
+    ann.press(enter, "F2 to browse");
+    ann.close(cancel, "F2 to browse");
+    ann.close(cancel, "Include Attachments");
+    site.run("mv wages prices");
+    ann.press("s", "Another file is called prices now");
+    EXPECT_EQ(file_text(site.mailbox("bob")), "");
+}
+
 TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
     std::filesystem::remove(site.mailbox("bob"));
     std::filesystem::create_directory(site.mailbox("bob"));

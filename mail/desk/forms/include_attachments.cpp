@@ -1,6 +1,9 @@
 // The screen "Include Attachments": the files that go with a message, and how they are encoded.
+#include <fcntl.h>
+
 #include <algorithm>
 
+#include "lib/descriptor.h"
 #include "lib/text.h"
 #include "mail/desk/forms/attachment_forms.h"
 #include "mail/desk/forms/form_parts.h"
@@ -39,6 +42,7 @@ static bool enter_s_attach(outgoing_file& file, bool is_new) {
                             {},
                             "A description of the file to attach"}};
     if (!enter_line(window, fields)) return false;
+    edited.chosen = file_identity(file_descriptor(edited.path, O_PATH).get());
     file = edited;
     return true;
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "lib/descriptor.h"
+#include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 #include "lib/text.h"
 #include "mail/store/message/encodings.h"
@@ -29,7 +30,8 @@ struct loaded_file {
 // A colleague's file can be longer than the memory, and take no room on the disk.
 constexpr off_t longest_file = 1 << 28;
 
-static std::optional<loaded_file> load(const std::string& path) {
+static std::optional<loaded_file> load(const outgoing_file& named) {
+    const std::string& path = named.path;
     if (access(path.c_str(), R_OK) != 0) {
         mail_message("ERROR - %s file does not exist", path.c_str());
         return std::nullopt;
@@ -39,6 +41,10 @@ static std::optional<loaded_file> load(const std::string& path) {
     struct stat status {};
     if (file && fstat(file.get(), &status) == 0 && status.st_size > longest_file) {
         mail_message("ERROR - The %s file is too long", path.c_str());
+        return std::nullopt;
+    }
+    if (file && named.chosen && file_identity(file.get()) != named.chosen && !is_in_users_place(path)) {
+        mail_message("ERROR - Another file is called %s now: attach it again", path.c_str());
         return std::nullopt;
     }
     if (!file || !read_rest(file.get(), loaded.bytes)) {
@@ -120,7 +126,7 @@ static void add_parts(std::string& text, const std::vector<std::string>& parts) 
 }
 
 bool add_in_mime_attachment(std::string& text, const outgoing_file& file) {
-    const std::optional<loaded_file> loaded = load(file.path);
+    const std::optional<loaded_file> loaded = load(file);
     if (!loaded) return false;
     const std::string& bytes = loaded->bytes;
     const bool binary = is_binary(bytes);
@@ -145,13 +151,13 @@ bool add_in_mime_attachment(std::string& text, const outgoing_file& file) {
 }
 
 bool add_in_u2u_attachment(std::string& text, const outgoing_file& file) {
-    const std::optional<loaded_file> loaded = load(file.path);
+    const std::optional<loaded_file> loaded = load(file);
     if (loaded) text += '\n' + uu_encode(loaded->bytes, loaded->mode, name_of(file));
     return loaded.has_value();
 }
 
 bool add_in_text_attachment(std::string& text, const outgoing_file& file) {
-    const std::optional<loaded_file> loaded = load(file.path);
+    const std::optional<loaded_file> loaded = load(file);
     if (!loaded) return false;
     if (is_binary(loaded->bytes)) {
         mail_message("ERROR - The %s file is not a text file", file.path.c_str());

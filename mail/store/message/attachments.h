@@ -1,9 +1,13 @@
 // Adding files to an outgoing message.
 #pragma once
 
+#include <sys/types.h>
+
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
+#include <utility>
 
 enum attach_encoding { attach_as_mime = 0, attach_as_uuencode = 1, attach_as_text = 2 };
 
@@ -12,6 +16,8 @@ struct outgoing_file {
     std::string description = {};
     std::string name = {};  // for the recipient; empty: the path's last component
     bool is_html = false;
+    // The file that the user has chosen, if he has time to think: others may put a private one in its place.
+    std::optional<std::pair<dev_t, ino_t>> chosen = {};
 };
 
 // These append one file to a message's text; false after a message, with the text unchanged. A MIME part is
