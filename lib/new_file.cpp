@@ -239,9 +239,10 @@ bool write_named_output(const std::string& path, std::string_view text, mode_t w
 }
 
 // The super-user leaves a colleague only what lies in that one's own folder. There his mask says nothing: it
-// is for its owner to say who uses the program.
+// is for its owner to say who uses the program. Where others may write, one of the user's own can be any open
+// file of his that they have moved there.
 bool give_rights_of_program(file_rights replaced, const std::string& path, int file) {
-    if (replaced.st_uid != geteuid()) {
+    if (replaced.st_uid != geteuid() || !is_in_users_place(path)) {
         struct stat folder;
         const bool is_his =
             stat(directory_of(path).c_str(), &folder) == 0 && folder.st_uid == replaced.st_uid;

@@ -315,6 +315,8 @@ END
         site().as("ann", "touch stock.op6; chmod 666 stock.op6");
         EXPECT_EQ(site().as(user, compile), shown);
     }
+    site().as("carl", "touch stock.op6; chmod 666 stock.op6");
+    EXPECT_EQ(site().as("carl", "umask 077; " + compile), "carl 600\n") << "she can have moved it there";
     site().as("ann", "mkdir own; touch own/stock.op6");
     EXPECT_EQ(site().as("root", "umask 077; cd own; " + compile), "ann 640\n") << "what is hers stays so";
     site().as("ann", "touch own/hers; ln -s own/hers stock.op6");
