@@ -89,6 +89,9 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
     const int to = leading_number(setup.to), copies = std::max(leading_number(setup.copies), 1);
     const page_range range{std::max(leading_number(setup.from), 0), to == to_the_end ? 0 : to};
     if (!report.facts.is_xml) return has_a_body(report.facts) && qprint(report, setup, range, copies, claim);
+    // Its converter opens it by its name, which another one may have got while the user chose a printer.
+    const std::optional<file_status> named = status_without_opening(report.facts.name);
+    if (named && !is_chosen_report(report.facts, *named)) return false;
     work_files files;
     const std::string path = files.local_report(report);
     claim.hand_over();

@@ -124,7 +124,8 @@ static const std::string& login_of(uid_t uid) {
 }
 
 static file_status local_status(const struct stat& file) {
-    return {file.st_uid, login_of(file.st_uid), false, file.st_mtime, file.st_size};
+    return {file.st_uid,   login_of(file.st_uid), false,
+            file.st_mtime, file.st_size,          {file.st_dev, file.st_ino}};
 }
 
 std::optional<file_status> status_without_opening(const std::string& name) {

@@ -49,6 +49,12 @@ std::optional<report_file> stat_report(const std::string& name, int options) {
     return report;
 }
 
+bool is_chosen_report(const report_facts& chosen, const file_status& found) {
+    if (found.identity == chosen.status.identity) return true;
+    mess(txt::exchanged_report, in_quotes(chosen.name));
+    return false;
+}
+
 bool remove_report(const report_facts& report) {
     if (!erase_stored_file(report.name)) return false;
     if (report.is_xml)

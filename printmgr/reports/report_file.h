@@ -90,4 +90,7 @@ class report_file {
 enum open_option { open_quietly = 0, with_messages = 1, with_security = 2 };
 std::optional<report_file> stat_report(const std::string& name, int options);
 
+// Whether what was found under its name is that report. Whoever may write in the folder could have a private
+// one mailed or printed in place of the one that the user has chosen. False after a message.
+bool is_chosen_report(const report_facts& chosen, const file_status& found);
 bool remove_report(const report_facts& report);  // with its siblings; `errno` tells why not

@@ -109,10 +109,13 @@ void delete_report_list_entry(report_list& list, report_list_entry* entry) {
     list.entries.erase(std::ranges::find(list.entries, entry, &std::unique_ptr<report_list_entry>::get));
 }
 
+// The list shows the user from now on what has the name.
 std::optional<report_file> open_entry(report_list_entry& entry, int options) {
     std::optional<report_file> report = stat_report(entry.facts.name, options);
-    if (report) entry.facts = report->facts;
-    return report;
+    if (!report) return report;
+    const bool is_chosen = options == open_quietly || is_chosen_report(entry.facts, report->facts.status);
+    entry.facts = report->facts;
+    return is_chosen ? std::move(report) : std::nullopt;
 }
 
 std::optional<report_file> open_listed(report_list_entry& entry, int& not_owned) {

@@ -269,6 +269,27 @@ TEST_F(print_screens, tagged_reports_go_into_one_file_and_one_mail) {
     EXPECT_HOLDS(contents("mail/bob"), "Status: G\n");
 }
 
+// A colleague renames them while the user writes his letter.
+TEST_F(print_screens, another_report_that_has_got_the_name_of_the_chosen_one_isn_t_mailed) {
+    text_report(1, ' ', "Wages");
+    text_report(2, ' ', "Prices");
+    run("echo bob:1 >> ../lib/zoruser");
+    clerk user(command({}));
+    user.open_list();
+    user.extra("m", "User name(s) to send");
+    user.type("bob" + enter);
+    run("mv 'reports/#P1' 'reports/#P2'");
+    user.close(keys::finish, "Send a report(s)");
+    user.close(enter, "another report has the name now: '#P2'");
+    user.wait_for_rows("Wages|Wages|");
+    EXPECT_EQ(mails(), "");
+    user.extra("m", "User name(s) to send");
+    user.type("bob" + enter);
+    user.close(keys::finish, "Send a report(s)");
+    user.step("d", "Created by user");
+    EXPECT_HOLDS(mails(), "To: bob\nSubject: Wages\n");
+}
+
 TEST_F(print_screens, a_printer_has_a_form_type_and_a_queue) {
     clerk user(command({}));
     user.wait_for(at_pattern);
