@@ -337,23 +337,54 @@ TEST(form_entry, keeps_what_was_typed_where_only_that_closes_its_field_or_page) 
 }
 
 TEST(form_entry, keeps_what_was_typed_on_a_page_for_each_part_that_it_was_called_for) {
-    const customers shop(0, R"(
-        FIELD a PIC 9 OCCURS 3  i PIC 9
-        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+    const std::string calls = "FOR i = 1 TO 2 DO more SAME ONCE END-FOR SET i = 3 DO more SAME ONCE ";
+    for (const std::string& statements : {calls, "VALIDATIONS " + calls + "END-VALIDATIONS"}) {
+        const customers shop(0, R"(
+            FIELD a PIC 9 OCCURS 3  i PIC 9
+            SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+                ACCEPT code @ 2,10 HELP "Code?" )" +
+                                    statements + R"(
+                CONFIRM BEFORE SET credit = a[1] * 100 + a[2] * 10 + a[3] END-CONFIRM
+            END-SCREEN
+            SCREEN more FORM-ENTRY DETAIL ACCEPT a[i] @ 3,i * 5 DEFAULT 9 END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Entry");
+        press(user, "e5\r1\r2\r3\r", "Confirm (Y/N)?");
+        press(user, up, "Code?");
+        press(user, "7\r\r\r\r", "Confirm (Y/N)?");
+        user.type(yes + cancel + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), "  7         123\n") << statements;
+    }
+}
+
+// Whose fields are the library's own.
+TEST(form_entry, comes_back_to_a_page_from_a_library) {
+    const customers shop(1, "PROCEDURE main END-PROCEDURE");
+    shop.write_file("pages.spl", R"(FIELD place PIC X(8)
+        SCREEN town-page EXPORT RETURNING place PIC X(8) DETAIL
+            ACCEPT place @ 4,10 HELP "Town?"
+        END-SCREEN)");
+    shop.write_file("main.spl", customer_file + R"(LINK "pages"
+        SCREEN main PRIMARY cust ALLOW search entry correct DETAIL
             ACCEPT code @ 2,10 HELP "Code?"
-            FOR i = 1 TO 2 DO more SAME ONCE END-FOR
-            SET i = 3 DO more SAME ONCE
-            CONFIRM BEFORE SET credit = a[1] * 100 + a[2] * 10 + a[3] END-CONFIRM
-        END-SCREEN
-        SCREEN more FORM-ENTRY DETAIL ACCEPT a[i] @ 3,i * 5 DEFAULT 9 END-SCREEN)");
+            IF code > 2 DO town-page SAME ONCE RETURNING town END-IF
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    shop.run("zorcmp -l -n pages main");
     terminal user = shop.start();
     press(user, "", "Entry");
-    press(user, "e5\r1\r2\r3\r", "Confirm (Y/N)?");
-    press(user, up, "Code?");
-    press(user, "7\r\r\r\r", "Confirm (Y/N)?");
-    user.type(yes + cancel + cancel);
-    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-    EXPECT_EQ(shop.stored(), "  7         123\n");
+    for (const std::string mode : {"e", "c"}) {
+        press(user, mode, "Code?");
+        press(user, "5\r", "Town?");
+        press(user, "Ulm\r", "Confirm (Y/N)?");
+        press(user, up, "Code?");
+        press(user, "7\r", "Town?");
+        press(user, mode == "e" ? "Bonn\r" : "Bern\r", "Confirm (Y/N)?");
+        press(user, mode == "e" ? yes + cancel : yes, "Correct");
+    }
+    leave(user);
+    EXPECT_EQ(shop.stored(), "  7 Bern      0\n 10 town10    5\n");
 }
 
 TEST(form_entry, begins_a_page_anew_that_a_loop_calls) {

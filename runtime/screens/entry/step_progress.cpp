@@ -91,6 +91,8 @@ void step_progress::put_in(const accept_desc& input, const held_value& given) {
 void step_progress::begin_turn(const accept_desc& input) {
     const op_link place = input_place(input);
     reach(place);
+    for (further_page& page : pages)
+        if (page.place == 0) page.is_due = true;  // the input's VALIDATIONS may call it again
     field_values& field = values_of(input);
     note_program(input, field);
     field.input = input.operation;
@@ -208,16 +210,22 @@ bool step_progress::is_as_left(const accept_desc& input) {
 
 // --- further pages ---
 
+// Else a library has the page: its fields are its own, and it gives values back by its RETURNING.
+static bool is_in_current_table(const std::uint8_t* operation) {
+    return operation >= head && operation < head + head_length;
+}
+
 further_page& step_progress::page_of(const std::uint8_t* call) {
     const auto known = std::ranges::find_if(pages, [&](const further_page& page) {
-        return page.call == call && (page.is_due || runs_from == 0);
+        return page.call == call && page.is_due && (page.place == 0) == (runs_from == 0);
     });
     if (known != pages.end()) {
-        if (std::exchange(known->is_due, false)) known->come_back();
+        known->is_due = false;
+        known->come_back();
         return *known;
     }
     further_page page{.call = call, .place = runs_from};
-    if (runs_from != 0) {
+    if (runs_from != 0 && is_in_current_table(call)) {
         const auto operation = static_cast<op_link>(call - head);
         const std::optional<bool> in_detail = may_leave_out(scr->caller->routine, operation);
         page.may_be_left_out = in_detail.value_or(is_new_record);
@@ -228,6 +236,7 @@ further_page& step_progress::page_of(const std::uint8_t* call) {
 
 walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& statements) {
     for (further_page& page : pages) {
+        if (page.place == 0) continue;
         page.is_due = from != 0 && page.place >= from;
         if (page.is_due) page.put_aside();
     }
@@ -236,7 +245,7 @@ walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& sta
     const walk_stop stop = statements();
     for (auto page = pages.begin(); page != pages.end();) {
         const auto due = page++;
-        if (!std::exchange(due->is_due, false)) continue;
+        if (due->place == 0 || !std::exchange(due->is_due, false)) continue;
         const bool lies_ahead = stop == backed_out || (stop.at_operation() && stop.operation() < due->place);
         if (lies_ahead || !due->may_be_left_out) {
             due->come_back();
@@ -259,6 +268,7 @@ void step_progress::leap_over(op_link operation) {
 
 void further_page::note_values() {
     values.clear();
+    if (!is_in_current_table(call)) return;
     for (const auto& [storage, field] : progress.fields) {
         if (field.before.empty()) continue;
         accept_desc input = get_acc(field.before.begin()->first, false);

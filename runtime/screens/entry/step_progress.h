@@ -68,8 +68,7 @@ struct step_progress {
     bool follows_default(const accept_desc& input);
     bool is_as_left(const accept_desc& input);  // in a record that is corrected
 
-    // Runs statements of the DETAIL, which may call its further pages, and may leave out what they have
-    // called.
+    // Runs statements of the DETAIL, which may call its further pages, or leave out what was typed there.
     walk_stop run(op_link from, const std::function<walk_stop()>& statements);
     further_page& page_of(const std::uint8_t* call);  // which runs now
     void leap_over(op_link operation);                // by the finish key; it stands on the user's way
@@ -85,7 +84,7 @@ struct step_progress {
 // One without a file of its own, which has stored what was typed.
 struct further_page {
     const std::uint8_t* call;      // the DO
-    op_link place;                 // of that in the DETAIL, or of the statements that have led there
+    op_link place;                 // of that in the DETAIL, or of its statements that have led there; else 0
     bool may_be_left_out = false;  // by an IF
     bool is_due = false;           // statements run that may call it again
     step_progress progress = {};
