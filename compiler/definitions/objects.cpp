@@ -14,7 +14,7 @@ constexpr int most_keys = 16, most_key_fields = 8;
 struct object_definition {
     code_link object = 0;
     code_link like = 0;  // the program object that it was defined LIKE
-    bool joins_given = false, no_joins = false, no_rowid = false;
+    bool joins_given = false, no_joins = false, no_rowid = false, has_separator = false;
 };
 
 }  // namespace
@@ -241,7 +241,9 @@ static void object_clause(object_definition& definition) {
             if (read_literal()) put_code(object, object_rec::o_file, putstr(word));
             return;
         case kw_version: return character_clause(object, object_rec::o_version);
-        case kw_separator: return character_clause(object, object_rec::o_separator);
+        case kw_separator:
+            definition.has_separator = true;
+            return character_clause(object, object_rec::o_separator);
         case kw_type: return type_clause(object);
         case kw_key: return key_clause(object);
         case kw_record: return record_clause(object);
@@ -320,4 +322,5 @@ void doobject() {
         put_code(object, object_rec::o_file, get_code(object, object_rec::o_name));
     if (file_type(object) == 'E' && get_code(object, object_rec::o_separator) == 0)
         put_code(object, object_rec::o_separator, '|');
+    if (file_type(object) != 'E' && definition.has_separator) warn_msg("Clause ignored", "separator");
 }

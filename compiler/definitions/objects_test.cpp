@@ -84,6 +84,7 @@ TEST(objects, faulty_definitions_are_reported) {
         {"OBJECT o FIELD-JOINS NO-JOINS TYPE TEXT" + record,
          "ERROR  Duplicate or incompatible clause - 'no-joins'"},
         {"OBJECT o TYPE EXTERNAL SEPARATOR IS \";;\"" + record, "ERROR  Invalid alpha literal string - ';;'"},
+        {"OBJECT o TYPE CSV SEPARATOR \";\"" + record, "WARNING  Clause ignored - 'separator'"},
         {"OBJECT o TYPE FILE \"x\"" + record, "ERROR  Invalid TYPE - 'file'"},
         {"FIELD a PIC 9 OBJECT o LIKE o",
          "ERROR  Defining object as itself - 'o'; ERROR  No fields defined for object - 'o'"},

@@ -93,11 +93,11 @@ const statement statements[] = {
     {"STAY-IN-CORRECT", "............."},
     }},
     {"OBJECT a TYPE INDEXED ", " RECORD code town END-RECORD KEY code PROCEDURE main SET n = 1 END-PROCEDURE", {
-    {"FILE 'a'", "....."},
-    {"VERSION 'b'", "....."},
-    {"SEPARATOR ';'", "....."},
-    {"NO-JOINS", "...x."},
-    {"NO-ROWID", "....x"},
+    {"FILE 'a'", "..w.."},
+    {"VERSION 'b'", "..w.."},
+    {"SEPARATOR ';'", "wwwww"},
+    {"NO-JOINS", "..wx."},
+    {"NO-ROWID", "..w.x"},
     }},
     {"FIELD a ", " PROCEDURE main SET n = 1 END-PROCEDURE", {
     {"PIC 99", "xx.x.xxx."},
