@@ -21,6 +21,7 @@ static step_end run_once(op_link routine, int flags, op_link start_field = 0) {
     const bool is_page = is_page_of(running_step) && running_step->progress;
     if (primary_object(routine) || !is_page) return proc_modes(routine, flags, start_field);
     further_page& page = running_step->progress->page_of(running_step->page_call);
+    if (!only_enters(flags)) page.show();  // it was drawn while that was put aside
     const step_end result = proc_modes(routine, flags, start_field, &page.progress);
     page.note_values();
     if (result == step_end::cancelled)
