@@ -26,6 +26,7 @@
 #include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/shared_log.h"
 #include "lib/scoped_value.h"
+#include "lib/site/session_table.h"
 
 using clock_type = std::chrono::steady_clock;
 
@@ -249,6 +250,13 @@ static int log_rollback(std::uint64_t offset, std::int16_t length) {
     return 0;
 }
 
+// The session gives up its own place in the table when it ends. Until then others may build on what the next
+// recovery would undo, so that one must look here.
+static void lead_recovery_here() {
+    const std::string& settings = _trans_def->namer.path;
+    if (!settings.empty()) also_keep_for_recovery(settings.substr(0, settings.rfind('/')));
+}
+
 int tr_rollback() {
     if (!tr_is_open() || _trans_def->fd < 0) return io_fail(tr_no_transaction);
     _trans_def->rolling_back = true;
@@ -264,5 +272,7 @@ int tr_rollback() {
         error = iserrno;
     _trans_def->moved.clear();
     _trans_def->rolling_back = false;
-    return error == 0 ? 0 : io_fail(error);
+    if (error == 0) return 0;
+    lead_recovery_here();
+    return io_fail(error);
 }

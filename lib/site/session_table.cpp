@@ -390,3 +390,15 @@ void keep_for_recovery(std::vector<std::string> directories) {
     }
     for (const off_t at : unused) table.write_at(at, recovery_record(""));
 }
+
+void also_keep_for_recovery(const std::string& directory) {
+    const locked_table table;
+    const utab_record wanted = recovery_record(directory);
+    const std::string name = get_utab_entry(wanted).directory;  // as much of it as there is room for
+    off_t end = 0;
+    for (utab_record record; table.read_at(end, record) && !ends_table(record, end); end += utab_bytes)
+        if (const utab_entry entry = get_utab_entry(record);
+            is_kept_for_recovery(entry) && entry.directory == name)
+            return;
+    table.is_locked ? void(table.write_at(end, wanted)) : void(table.append(wanted));
+}

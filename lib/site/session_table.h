@@ -55,6 +55,8 @@ void put_back_utab();
 // The databases in which recovery has just left something open have records that no session takes, so that
 // the next recovery looks there again. Those of all others go.
 void keep_for_recovery(std::vector<std::string> directories);
+// One more, in which a program has left something open and goes on.
+void also_keep_for_recovery(const std::string& directory);
 bool is_kept_for_recovery(const utab_entry& entry);
 // Sets the terminal name of the session, at most 29 characters; before the first `zor_utab`. Empty: no
 // override.

@@ -1,4 +1,7 @@
 // Real programs, killed at work, and what zorroll makes of it. RECOVERY_ROUNDS makes the storm longer.
+#include <fcntl.h>
+
+#include "dbaccess/dbaccess.h"
 #include "tests/recovery/firm.h"
 #include "tests/support/storm_setting.h"
 
@@ -181,6 +184,36 @@ TEST_F(crash, the_scan_comes_back_to_what_it_has_left_though_others_have_taken_t
     EXPECT_EQ(ledgers::total(), whole_amount);
     EXPECT_EQ(run("zorroll -c"), 0);
     EXPECT_HOLDS(output, "nothing searched");
+}
+
+// The program goes on and ends in order, and the next session takes its place.
+TEST_F(crash, the_scan_finds_a_transaction_whose_end_the_log_has_refused) {
+    for (const auto end_work : {commit_work, roll_back_work}) {
+        EXPECT_EQ(
+            wait_for(start_program([&] {
+                driver_file file = ledgers(data).left;
+                if (zor_db() | file.open_for_changes() | begin_work() | file.lock("0003") | file.remove())
+                    return 1;
+                const auto size = fs::file_size(log);
+                std::ofstream(log, std::ios::app)
+                    << file_text(log).substr(0, 10);  // is covered before more is written
+                usleep(20'000);                       // until the log is looked at again
+                dup2(open(log.c_str(), O_RDONLY), _trans_def->fd);
+                const int result = end_work();
+                fs::resize_file(log, size);
+                file.close();
+                end_utab();
+                return result == 0 ? 2 : 0;
+            })),
+            0);
+        wait_for(start_child([&] { return zor_utab("books", home); }));
+        EXPECT_EQ(ledgers::total(), whole_amount);
+        EXPECT_EQ(run("zorroll -c"), 0) << output;
+        EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");
+        EXPECT_EQ(ledgers::total(), whole_amount);
+        EXPECT_EQ(run("zorroll -c"), 0);
+        EXPECT_HOLDS(output, "nothing searched");
+    }
 }
 
 TEST_F(crash, the_scan_tells_of_each_database_that_it_leaves) {
