@@ -358,6 +358,24 @@ TEST(form_entry, keeps_what_was_typed_on_a_page_for_each_part_that_it_was_called
     }
 }
 
+TEST(form_entry, shows_what_was_typed_on_a_corrections_page_that_an_if_calls_again) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            IF code > 2 DO more SAME ONCE END-IF
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more DETAIL ACCEPT credit @ 3,10 HELP "Credit?" ACCEPT town @ 4,10 HELP "Town?" END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "c\r", "Credit?");
+    press(user, "7\rUlm" + finish, "Confirm (Y/N)?");
+    press(user, up, "Code?");
+    press(user, enter, "Credit?");
+    user.wait_for("Ulm");
+    user.type(cancel + cancel);
+}
+
 // Whose fields are the library's own.
 TEST(form_entry, comes_back_to_a_page_from_a_library) {
     const customers shop(1, "PROCEDURE main END-PROCEDURE");
