@@ -129,7 +129,7 @@ static std::string ask_for_debugger(di_window* window, int row) {
     constexpr int room_for_answer = 5, longest = 199;
     const std::string_view question = text_of(runtime_text::debugger_question);
     const int answer_column = window->width - room_for_answer;
-    const int question_column = answer_column - 1 - static_cast<int>(question.size());
+    const int question_column = answer_column - 1 - text_columns(question);
     if (question_column < 0) {
         press_return(window);
         return {};

@@ -12,8 +12,10 @@
 #include "runtime/screens/shown_values.h"
 #include "runtime/statements/statements.h"
 
+constexpr int longest_message = 131;
+
 std::string proc_msg(op_link items, std::size_t columns) {
-    constexpr field_desc longest_text = 199;
+    constexpr field_desc longest_text = 4 * longest_message;  // in UTF-8
     std::string text;
     for (const auto link : table_list(prg->table, items, message_item_rec::next)) {
         if (text_columns(text) >= static_cast<int>(columns)) break;
@@ -32,8 +34,6 @@ std::string proc_msg(op_link items, std::size_t columns) {
     text.resize(text_in_columns(text, columns).size());
     return text;
 }
-
-constexpr int longest_message = 131;
 
 void user_message(op_link items, int flags) {
     if (exporting()) return;
