@@ -57,10 +57,10 @@ static bool is_shown_as_it_is(const enq_field& field) {
 // A sum has more digits than its field, a product more than its factors.
 static std::string picture_with_room(const enq_field& field, int width) {
     if (is_shown_as_it_is(field)) return picture_of(field);
-    const int places = decimals(field.desc);
-    const int floating =
-        std::clamp(width - 1 - (places > 0 ? places + 1 : 0), 1, most_result_digits - places);
     const bool may_be_negative = field.is_calculation() || (field.desc & fd_signed);
+    const int places = decimals(field.desc), sign = may_be_negative;  // the first of its places is no digit
+    const int floating =
+        std::clamp(width - 1 - (places > 0 ? places + 1 : 0), 1, most_result_digits - 1 + sign - places);
     return (may_be_negative ? " pic is -(" : " pic is z(") + std::to_string(floating) + ")9" +
            (places > 0 ? '.' + std::string(static_cast<std::size_t>(places), '9') : "");
 }
