@@ -145,9 +145,9 @@ bool may_all_read_who_read(int file, int other) {
     return readers.add(file, S_IROTH) && readers.may_all(other, S_IROTH);
 }
 
-bool may_all_write_who_replace(int file, const std::string& path) {
-    return follow_path(path, [file](int folder, bool) {
+bool may_all_who_replace(mode_t use, int file, const std::string& path) {
+    return follow_path(path, [use, file](int folder, bool) {
         file_writers replacing;
-        return replacing.add(folder) && replacing.may_all_write(file);
+        return replacing.add(folder) && replacing.may_all(file, use);
     });
 }

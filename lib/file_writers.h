@@ -43,6 +43,6 @@ class file_writers {
 // Whether all who may read the one open file may read the other, too.
 bool may_all_read_who_read(int file, int other);
 
-// Whether all may write an open file who could put another one where its path leads: who may write one of the
-// folders in which a name of that path, or of a link on it, is looked up.
-bool may_all_write_who_replace(int file, const std::string& path);
+// Whether all may use an open file (`use` as above) who could put another one where its path leads: who may
+// write one of the folders in which a name of that path, or of a link on it, is looked up.
+bool may_all_who_replace(mode_t use, int file, const std::string& path);

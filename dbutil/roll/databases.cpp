@@ -222,7 +222,7 @@ void note_writers_of_log(const std::string& log, const std::string& settings) {
 }
 
 bool may_all_change(int file, const std::string& path) {
-    return log_writers && log_writers->may_all_write(file) && may_all_write_who_replace(file, path);
+    return log_writers && log_writers->may_all_write(file) && may_all_who_replace(S_IWOTH, file, path);
 }
 
 bool check_db(const std::string& path) {

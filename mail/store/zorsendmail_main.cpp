@@ -3,7 +3,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
+#include <filesystem>
 #include <optional>
 #include <set>
 #include <span>
@@ -34,6 +36,14 @@ static void add_recipients(request& asked, std::string names) {
     for (std::string_view name; !(name = take_word(rest)).empty();) asked.recipients.emplace_back(name);
 }
 
+// By any of its names: programs hand over an open file as /proc/self/fd/7.
+static bool is_html(const outgoing_file& file) {
+    std::error_code no_link;
+    const std::string own_name = std::filesystem::read_symlink(file.path, no_link);
+    return std::ranges::any_of(std::array{file.path, file.name, own_name},
+                               [](const std::string& name) { return lower_case(name).ends_with(".html"); });
+}
+
 static std::optional<request> read_arguments(std::span<char*> arguments) {
     request asked;
     for (std::size_t at = 0; at < arguments.size(); at++) {
@@ -51,8 +61,7 @@ static std::optional<request> read_arguments(std::span<char*> arguments) {
             add_recipients(asked, word);
         }
     }
-    for (outgoing_file& file : asked.files)
-        file.is_html = lower_case(file.path).ends_with(".html") || lower_case(file.name).ends_with(".html");
+    for (outgoing_file& file : asked.files) file.is_html = is_html(file);
     return asked.recipients.empty() ? std::nullopt : std::optional(asked);
 }
 

@@ -10,13 +10,15 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/descriptor.h"
 #include "lib/piped_child.h"
 
 // --- Writing ---
 
 struct mail_file {
     std::string file_path;
-    std::string file_name;  // shown to the recipient
+    std::string file_name;        // shown to the recipient
+    file_descriptor chosen = {};  // what the path led to when it was attached, as a place only
 };
 
 struct mail_pointer {

@@ -1,4 +1,5 @@
 // Files in a message. Reports are turned into HTML or plain text on the way, by the print manager.
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -50,12 +51,17 @@ static bool convert_report(mail_file& file, bool to_html) {
     return true;
 }
 
+static mail_file held(mail_file file) {
+    file.chosen = file_descriptor(file.file_path, O_PATH);
+    return file;
+}
+
 // For readers who can't show HTML.
 static void add_text_twin(mail_pointer& message, const std::string& html) {
     std::string text = html;
     change_ext(text, ".txt");
     if (!makes_file({talvenbin + "pagetext", "-t", html, text})) return;
-    message.parts.push_back({text, text});
+    message.parts.push_back(held({text, text}));
     message.work_files.push_back(text);
 }
 
@@ -72,9 +78,10 @@ int mail_attach(std::string_view given_path, std::string_view given_name, bool i
     const bool converts = is_report(path) && (into_body || conversion != mail_conversion::none);
     const bool to_html = converts && conversion == mail_conversion::html;
     if (converts && !convert_report(file, to_html)) return -1;
-    (into_body ? message->parts : message->attachments).push_back(file);
-    if (converts) message->work_files.push_back(file.file_path);
-    if (to_html && into_body) add_text_twin(*message, file.file_path);
+    const std::string attached = file.file_path;
+    (into_body ? message->parts : message->attachments).push_back(held(std::move(file)));
+    if (converts) message->work_files.push_back(attached);
+    if (to_html && into_body) add_text_twin(*message, attached);
     if (remove) message->given_files.push_back(found);
     if (remove && converts && found.ends_with(".xml"))
         message->given_files.push_back(change_ext(found, ".xsl"));

@@ -6,7 +6,8 @@
 #include <utility>
 
 #include "display/process/notifications.h"
-#include "lib/rightful_names.h"
+#include "lib/file_writers.h"
+#include "lib/held_file.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -71,24 +72,35 @@ static bool is_html(const mail_file& file) {
     return file.file_path.ends_with(".html");
 }
 
-static std::vector<std::string> sender_options(bool option_g) {
-    std::vector<std::string> options;
-    if (option_g) options.emplace_back("-g");
-    for (const mail_file& part : draft->parts)
-        if (is_html(part)) options.insert(options.end(), {"-b", part.file_path});
-    for (const mail_file& file : draft->attachments) {
-        options.insert(options.end(), {"-a", file.file_path});
-        if (file.file_name != file.file_path) options.insert(options.end(), {"-n", file.file_name});
-    }
-    return options;
+// A program can do much between attaching a file and sending it. Who exchanges it meanwhile gets no private
+// one sent.
+static file_descriptor open_attached(const mail_file& attached) {
+    const std::string& path = attached.file_path;
+    file_descriptor file(open_rightly_named(path, O_RDONLY));
+    if (file && file_identity(file.get()) != file_identity(attached.chosen.get()) &&
+        !may_all_who_replace(S_IROTH, file.get(), path))
+        file.close();
+    return file;
 }
 
 static bool send_message(const std::string& recipients, bool option_g) {
     // Opened before the sender starts, which sends whatever it got when its input ends.
-    std::vector<file_descriptor> texts;
-    for (const mail_file& part : draft->parts)
-        if (!is_html(part) && !texts.emplace_back(open_rightly_named(part.file_path, O_RDONLY))) return false;
-    const std::unique_ptr<piped_child> sender = start_mail_sender(sender_options(option_g), recipients);
+    std::vector<file_descriptor> texts, for_sender;
+    std::vector<std::string> options;
+    if (option_g) options.emplace_back("-g");
+    const auto hand_over = [&](const char* option, const mail_file& file, const std::string& name) {
+        const int open_in_children = dup(open_attached(file).get());
+        for_sender.emplace_back(open_in_children);
+        options.insert(options.end(), {option, system_name(open_in_children), "-n", name});
+        return open_in_children >= 0;
+    };
+    for (const mail_file& part : draft->parts) {
+        if (is_html(part) ? !hand_over("-b", part, part.file_path) : !texts.emplace_back(open_attached(part)))
+            return false;
+    }
+    for (const mail_file& file : draft->attachments)
+        if (!hand_over("-a", file, file.file_name)) return false;
+    const std::unique_ptr<piped_child> sender = start_mail_sender(options, recipients);
     if (!sender) return false;
 
     no_io_sig();

@@ -329,11 +329,18 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
         PROCEDURE main
           MESSAGE str(mail_start("Figures")) str(mail_attach("figures", " ", 1, 0, 0)) str(mail_send("ann", 1, 0))
         END-PROCEDURE)");
+    // What ann does between the two: carl's private file gets the name.
+    site().write_file("../programs/mails_later.spl", R"(
+        PROCEDURE main PARAMETERS into-body PIC 9
+          MESSAGE str(mail_start("Figures")) str(mail_attach("figures", " ", into-body, 0, 0))
+          COMMAND "mv" PARAMETERS "next" "figures"
+          MESSAGE str(mail_send("ann", 1, 0))
+        END-PROCEDURE)");
     site().write_file("../programs/prints_on.spl", R"(
         PROCEDURE main REPORT DIRECT "shared" NO-XML PRINT "rm -r ~" END-PROCEDURE)");
-    site().as(
-        "carl",
-        R"(echo 'alias ll=ls' > ~/.bashrc; cd ../programs && zorcmp -ln mails && zorcmp -ln prints_on)");
+    site().as("carl",
+              R"(echo 'alias ll=ls' > ~/.bashrc; cd ../programs
+        for name in mails mails_later prints_on; do zorcmp -ln $name || exit; done)");
     const auto run = [&](const std::string& program) {
         return site().as("carl", "timeout 60 zorspl -b 0 " + program + " 2>&1; echo status $?");
     };
@@ -350,6 +357,14 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
     EXPECT_EQ(site().as("carl", "rm figures paper; cat ~/.bashrc"), "alias ll=ls\n");
     site().as("carl", "touch figures; echo 12 > figures");
     EXPECT_HOLDS(run("mails"), "111");
+    for (const std::string into_body : {"0", "1"})
+        for (const auto& [umask, sent] : {std::pair{"077", "0\n"}, {"007", "1\n"}}) {
+            SCOPED_TRACE(into_body + ' ' + umask);
+            site().as("carl", "umask " + std::string(umask) + "; echo earns 4711 > next; : > $MAIL");
+            EXPECT_HOLDS(run("mails_later " + into_body), "11\n" + std::string(sent));
+            EXPECT_EQ(site().as("ann", "grep -c 'earns 4711' $MAIL; : > $MAIL; true"), sent);
+        }
+    site().as("carl", "rm -f figures next");
 }
 
 // Ann's stylesheet draws carl's private report, and he opens hers.

@@ -5,7 +5,10 @@ namespace {
 
 struct mail : site {
     mail() {
-        stand_in("zorsendmail", "for word; do echo \"[${word##*/}]\"; done > sent; cat >> sent; echo noise");
+        stand_in(
+            "zorsendmail",
+            R"(for word; do word=$(readlink -- "$word" || printf %s "$word"); echo "[${word##*/}]"; done > sent
+                                cat >> sent; echo noise)");
         stand_in("zorprint",
                  R"(for last; do :; done; echo "$*" | sed 's|/[^ ]*/||g; s| [A-Z0-5]\{8\}\.| *.|' >> converted
                                 echo '<pre>the report</pre>' > "$last")");
@@ -44,7 +47,8 @@ TEST_F(mail, a_message_reaches_the_sender_with_its_files) {
                        R"(mail_attach("#P00001", " ", 0, 0, 0))", R"(mail_send("ann bob@a-b ", 0, 1))"}),
               "011111111");
     EXPECT_EQ(sent(),
-              "[-g]\n[-b]\n[*.html]\n[-a]\n[*.txt]\n[-n]\n[sales.txt]\n[-a]\n[#P00001]\n[-n]\n[#P00001]\n["
+              "[-g]\n[-b]\n[*.html]\n[-n]\n[*.html]\n[-a]\n[*.txt]\n[-n]\n[sales.txt]\n[-a]\n[#P00001]\n[-n]"
+              "\n[#P00001]\n["
               "ann bob@a-b]\n"
               "Subject: Sales\n one\n\na note\nthe report\n");
     EXPECT_EQ(run("cat converted"), "-t -h -q 00002.xml *.html\n-t -q #P00001 *.txt\n");
