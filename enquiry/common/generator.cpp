@@ -136,6 +136,15 @@ void start_generator(const generator_program& which, int argc, char** argv) {
     }
 }
 
+int open_section() {
+    const held_file source(generator.source);
+    if (!source.file) return -1;
+    if (generator.source == generator.enquiry_name) keep_messages_as_private_as(source.path());
+    if (open_spec(source.path()) != 0) return -1;
+    gw_source = generator.source;
+    return 0;
+}
+
 void choose_output() {
     if (generator.is_html()) html_format(htm, generator.format_file);
     if (!generator.on_screen() || !_batched) return;

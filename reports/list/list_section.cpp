@@ -173,7 +173,7 @@ static void mark_subtotals_in_lines() {
 
 // Without a source the extract is listed as it is. One that exists asks for more than that.
 static void open_source() {
-    if (open_spec(generator.source) == 0) return;
+    if (open_section() == 0) return;
     if (errno == ENOENT) return open_text(generator.source, "");
     dispmsg("%s '%s'", text_of(list_text::cant_open), generator.source.c_str());
     tidy_up(-1);

@@ -59,8 +59,7 @@ int main(int argc, char** argv) {
     xtr_reader extract;
     rec_fields(extract);
     choose_output();
-    if (open_spec(generator.source) != 0)
-        refuse(text_of(report_text::cant_open) + (" '" + generator.source + "'"));
+    if (open_section() != 0) refuse(text_of(report_text::cant_open) + (" '" + generator.source + "'"));
     rpt::parse();
     if (wants_output()) rpt::gen_report(extract);
     end_generator();
