@@ -94,8 +94,10 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
     if (named && !is_chosen_report(report.facts, *named)) return false;
     work_files files;
     const std::string path = files.local_report(report);
+    const file_descriptor opened = report.for_children();
     claim.hand_over();
-    return !path.empty() && print_xml(path, setup.printer, setup.form, range.from, range.to, copies) == 0;
+    return !path.empty() &&
+           print_xml(path, setup.printer, setup.form, range.from, range.to, copies, opened.get()) == 0;
 }
 
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {

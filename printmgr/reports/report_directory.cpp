@@ -1,5 +1,6 @@
 #include "printmgr/reports/report_directory.h"
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -123,15 +124,16 @@ static const std::string& login_of(uid_t uid) {
     return place->second;
 }
 
-static file_status local_status(const struct stat& file) {
-    return {file.st_uid,   login_of(file.st_uid), false,
-            file.st_mtime, file.st_size,          {file.st_dev, file.st_ino}};
+static std::optional<file_status> local_status(int file) {
+    struct stat found {};
+    if (fstat(file, &found) != 0) return std::nullopt;
+    return file_status{found.st_uid,   login_of(found.st_uid), false,
+                       found.st_mtime, found.st_size,          file_identity(file)};
 }
 
 std::optional<file_status> status_without_opening(const std::string& name) {
-    struct stat file {};
-    if (directory_is_remote() || stat(name.c_str(), &file) != 0) return std::nullopt;
-    return local_status(file);
+    if (directory_is_remote()) return std::nullopt;
+    return local_status(file_descriptor(name, O_PATH).get());
 }
 
 stored_file::stored_file(const std::string& name, access wanted) {
@@ -178,10 +180,7 @@ bool stored_file::write_at(std::int64_t offset, std::string bytes) {
 
 // The driver's answer has room for only 16 bits of the uid and 14 letters of the name.
 std::optional<file_status> stored_file::status() const {
-    if (!directory_is_remote()) {
-        struct stat file {};
-        return fstat(handle, &file) == 0 ? std::optional(local_status(file)) : std::nullopt;
-    }
+    if (!directory_is_remote()) return local_status(handle);
     io_answer answer;
     if (checked(io_binary({.op = io_op::info, .handle = handle, .key = -1, .answer = &answer})) < 0)
         return std::nullopt;

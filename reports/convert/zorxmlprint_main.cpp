@@ -1,8 +1,8 @@
-// zorxmlprint xml-file printer [-c copies] [-f first-page] [-t last-page]
+// zorxmlprint xml-file printer [-c copies] [-f first-page] [-t last-page] [-OPEN descriptor]
 //
 // Prints an XML report on a printer for text: its stylesheet makes HTML of it (xsltpage), that becomes lines
 // with marks (pagetext), and those a print job. Status 0 means that the printer has the report, which the
-// caller may then remove.
+// caller may then remove. A program that has the report open hands that on.
 #include <fcntl.h>
 #include <strings.h>
 #include <unistd.h>
@@ -49,6 +49,7 @@ static bool read_arguments(int argc, char** argv, print_order& order) {
         if (option == "-c") order.copies = std::max(leading_number(argv[++at]), 1);
         if (option == "-f") order.first_page = std::max(leading_number(argv[++at]), 0);
         if (option == "-t") order.last_page = std::max(leading_number(argv[++at]), 0);
+        if (option == "-OPEN") order.opened = leading_number(argv[++at]);
     }
     return true;
 }
@@ -198,7 +199,8 @@ static bool print_text(const std::string& path, const print_order& order) {
 }
 
 static bool print_report(print_order& order) {
-    const file_descriptor report(open_rightly_named(order.report, O_RDONLY));
+    const file_descriptor report(order.opened >= 0 ? fcntl(order.opened, F_DUPFD_CLOEXEC, 0)
+                                                   : open_rightly_named(order.report, O_RDONLY));
     if (!report) {
         std::printf("Can't open '%s' (errno=%d)\n", terminal_text(order.report).c_str(), errno);
         return false;

@@ -1,7 +1,8 @@
-// zorxmlspool [-P printer] [-c copies] [-f first-page] [-t last-page] [-o p|l] [-x] host xml-file
+// zorxmlspool [-P printer] [-c copies] [-f first-page] [-t last-page] [-o p|l] [-x] [-OPEN descriptor] host
+//             xml-file
 //
 // Sends pages of an XML report, with its stylesheet, to a print server. Status 0 means that the server has
-// taken the job, and the caller may remove the report.
+// taken the job, and the caller may remove the report. A program that has the report open hands that on.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -26,6 +27,7 @@ namespace {
 struct command {
     std::string program, host;
     print_server_job job;
+    int opened = -1;
     bool trace = false, wants_help = false;
 };
 
@@ -40,6 +42,10 @@ static bool read_arguments(int argc, char** argv, command& given) {
     print_server_job& job = given.job;
     for (int at = 1; at < argc && !given.wants_help; ++at) {
         const std::string_view word = argv[at];
+        if (word == "-OPEN" && at + 1 < argc) {
+            given.opened = leading_number(argv[++at]);
+            continue;
+        }
         const char option = word.size() == 2 && word[0] == '-' ? word[1] : '\0';
         if (option && std::string_view("Pcfto").find(option) != word.npos && at + 1 == argc) return false;
         switch (option) {
@@ -121,8 +127,11 @@ static file_descriptor opened_as(const char* kind, file_descriptor opened, file_
 
 static bool deliver(command& given) {
     print_server_job& job = given.job;
-    const file_descriptor report = opened_as(
-        "XML", file_descriptor(open_rightly_named(job.report.name, O_RDONLY)), job.report, given.trace);
+    const file_descriptor report =
+        opened_as("XML",
+                  file_descriptor(given.opened >= 0 ? fcntl(given.opened, F_DUPFD_CLOEXEC, 0)
+                                                    : open_rightly_named(job.report.name, O_RDONLY)),
+                  job.report, given.trace);
     if (!report) return false;
     const file_descriptor stylesheet =
         opened_as("XSL", open_harmless_stylesheet(job.stylesheet.name), job.stylesheet, given.trace);

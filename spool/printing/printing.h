@@ -124,9 +124,10 @@ int print_abort(bool show_write_error);  // always -1
 // Whether the current job goes to a spooler. A device and the terminal's printer need a job for each copy.
 bool spooler_makes_copies();
 
-// Prints an XML report; 0 for pages and copies means all pages, once. 0 or -1.
+// Prints an XML report; 0 for pages and copies means all pages, once. 0 or -1. `opened` is the report, open
+// in programs that this one starts, too, where others could give its name to another one.
 int print_xml(const std::string& report, std::string_view printer, std::string_view form_type, int first_page,
-              int last_page, int copies);
+              int last_page, int copies, int opened = -1);
 
 // --- Output to the current job ---
 

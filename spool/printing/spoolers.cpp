@@ -60,10 +60,11 @@ bool run_spooler(const print_pc& job, int copies) {
 
 // --- XML reports ---
 
-static arg_vector page_options(int first_page, int last_page, int copies) {
+static arg_vector page_options(int first_page, int last_page, int copies, int opened) {
     arg_vector options;
     for (const auto& [option, value] : {std::pair("-c", copies), {"-f", first_page}, {"-t", last_page}})
         if (value > 0) options.insert(options.end(), {option, std::to_string(value)});
+    if (opened >= 0) options.insert(options.end(), {"-OPEN", std::to_string(opened)});
     return options;
 }
 
@@ -78,7 +79,7 @@ static int run_converter(const char* program, std::initializer_list<arg_vector> 
 
 // A text job that is current stays so: it may be another report's, still being written.
 int print_xml(const std::string& report, std::string_view given_name, std::string_view form_type,
-              int first_page, int last_page, int copies) {
+              int first_page, int last_page, int copies, int opened) {
     const std::string name = lower_case(given_name);
     printer_entry printer;
     if (is_terminal_printer(name)) {
@@ -87,7 +88,7 @@ int print_xml(const std::string& report, std::string_view given_name, std::strin
         return -1;
     }
     const std::string queue = printer.sysname.value_or("");
-    const arg_vector pages = page_options(first_page, last_page, copies);
+    const arg_vector pages = page_options(first_page, last_page, copies, opened);
     if (!printer.xmlspool.empty())
         return run_converter(
             "zorxmlspool",

@@ -55,6 +55,16 @@ TEST_F(print_commands, a_run_prints_what_waits_and_marks_it) {
               "<orders><printed>N</printed></orders>\n");
 }
 
+// A colleague gives its name to a private one while the converter starts.
+TEST_F(print_commands, no_other_report_is_printed_by_the_name_of_the_open_one) {
+    const std::string ledger = xml_report();
+    run("cd reports; umask 077; sed s/sheet-/secret-/ " + ledger +
+        " > wages; mv ../../bin/zorxmlprint ../../bin/kept");
+    stand_in("zorxmlprint", "mv wages " + ledger + "; exec \"$TALVEN/bin/kept\" \"$@\"");
+    zorprint(ledger + " laser");
+    EXPECT_EQ(run("ls reports/wages 2> /dev/null; grep -c secret jobs; true"), "0\n");
+}
+
 // What happens while the first report is with the spooler.
 TEST_F(print_commands, a_run_leaves_to_others_what_they_print_or_remove) {
     const std::string other_run = "\"$TALVEN/bin/zorprint\" -p laser";
