@@ -1,0 +1,74 @@
+#!/usr/bin/env bash
+# examples/backup, killed at any of its steps, leaves a database that the next run restores whole. TALVEN names the
+# installation.
+set -eu
+[ -x "${TALVEN:-}/bin/zorspl" ] || exit 77
+backup="$(cd "$(dirname "$0")/../../examples" && pwd)/backup"
+work=$(mktemp -d /var/tmp/backup.XXXXXX)  # zorroll passes over /tmp
+trap 'rm -rf "$work"' EXIT
+unset TMPDIR
+export HOME="$work/Zoë's home" PATH="$TALVEN/bin:$PATH"
+log=$work/log
+mkdir -p "$HOME" "$work/steps" "$work/data of Zoë"
+cd "$work/data of Zoë"
+chmod 2770 .
+: > "$log"
+printf 'logfile=%s\nlogging=yes\n' "$log" > .zor_db
+cat > "$work/store.spl" <<'end'
+FIELD k PIC 9(9)
+OBJECT numbers TYPE INDEXED FILE "numbers" RECORD k END-RECORD KEY k
+PROCEDURE main
+  OPEN numbers CREATE PERMANENT
+  SET k = param-count INSERT numbers
+END-PROCEDURE
+end
+(cd "$work" && zorcmp -ln store)
+
+# Before the program number KILL_AT that the script starts, all are killed.
+cat > "$work/steps/step" <<'end'
+#!/usr/bin/env bash
+[ "$KILL_AT" -gt "$(wc -l < "$STEPS")" ] || kill -9 0
+echo "${0##*/}" >> "$STEPS"
+PATH=${PATH#*:} exec "${0##*/}" "$@"
+end
+chmod +x "$work/steps/step"
+for program in chmod cp dd mv sed zorroll; do ln -s step "$work/steps/$program"; done
+ln -s "$(command -v true)" "$work/steps/sync"
+export STEPS=$work/done
+killed() { # N COMMAND...: fails when the command ends before
+    : > "$STEPS"
+    ! { KILL_AT=$1 PATH=$work/steps:$PATH setsid -w "${@:2}"; } > "$work/said" 2>&1
+}
+restored() { # AFTER-WHAT
+    "$backup" -r > "$work/said" 2>&1 && cmp numbers.dat "$work/wanted" && [ "$(stat -c %a .)" = 2770 ] && return
+    echo "$1, before step $step ($(tail -n 1 "$STEPS")):"
+    cat "$work/said"
+    ls -laR . "$HOME"
+    exit 1
+}
+zorspl -b ../store
+"$backup" "$log"
+for ((step = 1; step < 50; ++step)); do
+    zorspl -b ../store
+    killed $step "$backup" "$log" || break
+    zorspl -b ../store
+    cp numbers.dat "$work/wanted"
+    restored "a killed backup"
+done
+[ $step -gt 7 ] && [ $step -lt 50 ]
+for ((step = 1; step < 50; ++step)); do
+    zorspl -b ../store
+    cp numbers.dat "$work/wanted"
+    killed $step "$backup" -r || break
+    restored "a killed restore"
+done
+[ $step -gt 7 ] && [ $step -lt 50 ]
+
+# Nor does it lose what somebody stores while it copies.
+mkdir "$work/busy"
+printf '#!/usr/bin/env bash\nPATH=${PATH#*:}\ncp "$@" && zorspl -b ../store\n' > "$work/busy/cp"
+chmod +x "$work/busy/cp"
+if PATH=$work/busy:$PATH "$backup" "$log" 2> "$work/said"; then exit 1; fi
+grep -q "somebody has changed data" "$work/said"
+cp numbers.dat "$work/wanted"
+restored "a backup at work"
