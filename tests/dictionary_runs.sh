@@ -79,7 +79,13 @@ load_after_kill() { # VERSION OBJECTS FILE: the kill comes when that one is no l
 for turn in 1 2 3; do # a kill can come too late
     rm -f one* two* firm*
     "$TALVEN/bin/zorspl" -b a < /dev/null
-    "$TALVEN/bin/zordict" create firm
+    "$TALVEN/bin/zordict" create firm & # the next run completes this, too
+    until [ -e firmR4.idx ]; do :; done
+    kill -9 $!
+    wait $! 2> /dev/null
+    [ -e firmD4.idx ] || zordict create firm
+    zordict create firm
+    check 'a dictionary that is there' "$status $output" "1 zordict: 'firmD4': System error 17 - File exists"
     load_after_kill a 2 firmR4.dat
     load_after_kill b 3 firmK4.dat
     ZORDICT=firm "$TALVEN/bin/zorcopy" -bY > messages

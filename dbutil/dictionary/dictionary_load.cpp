@@ -458,25 +458,41 @@ static std::vector<std::string> replace_objects(const table_view& program,
     return changed;
 }
 
-// Removes the first files of a dictionary, of which the next one could not be made.
-static void remove_files(const dictionary_place& place, std::size_t count) {
+static void remove_files(const dictionary_place& place, const std::vector<dictionary_file*>& files) {
     const scoped_value<int> kept_iserrno(iserrno);
-    for (auto& file : std::span(dictionary_files).first(count)) {
-        const std::string path = file.path(place.path);
-        io_gen_ob({.op = io_op::erase, .mode = place.mode, .path = path}, file.layout);
+    for (dictionary_file* file : files) {
+        const std::string path = file->path(place.path);
+        io_gen_ob({.op = io_op::erase, .mode = place.mode, .path = path}, file->layout);
     }
 }
 
+static bool is_empty(dictionary_file& file, const std::string& path, io_mode mode) {
+    const scoped_value<int> kept_iserrno(iserrno);
+    const int handle = open_dictionary_file(file, path, mode | mode_read_only);
+    if (handle < 0) return false;
+    io_call call{.op = io_op::read, .mode = mode | mode_first, .handle = handle, .key = 1};
+    call.record = file.buffer;
+    const bool has_record = io_gen_ob(call, file.layout) >= 0;
+    io_gen_ob({.op = io_op::close, .mode = mode, .handle = handle}, file.layout);
+    return !has_record;
+}
+
+// Where a run was killed, the next one makes what is missing beside the empty files.
 void create_dictionary(const std::string& name) {
     const dictionary_place place = place_dictionary(name);
-    for (std::size_t made = 0; made < dictionary_files.size(); ++made) {
-        auto& file = dictionary_files[made];
+    std::vector<dictionary_file*> made;
+    for (dictionary_file& file : dictionary_files) {
         const std::string path = file.path(place.path);
         const int handle = open_dictionary_file(file, path, place.mode | mode_create | mode_keep);
+        const bool is_last = &file == &dictionary_files.back();
+        if (handle < 0 && iserrno == EEXIST && (!is_last || !made.empty()) &&
+            is_empty(file, path, place.mode))
+            continue;
         if (handle < 0) {
             remove_files(place, made);
             fail("'" + path + "'");
         }
+        made.push_back(&file);
         io_gen_ob({.op = io_op::close, .mode = place.mode, .handle = handle}, file.layout);
     }
 }
