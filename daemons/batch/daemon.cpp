@@ -134,9 +134,10 @@ static bool discard(const batch_job_name& name, const char* format, Arguments...
 constexpr char unreadable[] = "Error reading job control file '%s'\n";
 constexpr char no_job[] = "'%s' is no job of its owner's, or of an older version: queue it again\n";
 
+static std::set<int> told;  // the jobs that are known to wait
+
 // What can't be judged just now may be a true job. It waits.
 static bool leave(const batch_job_name& name, const char* why) {
-    static std::set<int> told;
     if (told.insert(name.number).second) log_error("Job %s waits: %s\n", name.digits().c_str(), why);
     return false;
 }
@@ -265,6 +266,9 @@ static std::vector<found_job> jobs_in_order() {
         return {};
     }
     failures = 0;
+    std::erase_if(told, [&](int number) {
+        return std::ranges::none_of(*jobs, [=](const found_job& job) { return job.name.number == number; });
+    });
     std::erase_if(*jobs, [](const found_job& job) {
         if (slot_of(job.name.queue).state == batch_queue_slot::not_served || S_ISDIR(job.status.st_mode))
             return true;
