@@ -207,7 +207,7 @@ void stop_daemon(const std::string& program, const std::string& path, const daem
                      manners.line_end);
     else
         std::fprintf(stderr, "%s: server (pid %d) %s%s", name, pid, manners.ended, manners.line_end);
-    std::exit(pid >= 2 && (error == 0 || error == ESRCH) ? 0 : -1);
+    std::exit(pid >= 2 && error == 0 ? 0 : -1);
 }
 
 // --- children

@@ -214,19 +214,17 @@ TEST_F(file_server, stops_nobody_who_has_got_the_number_in_an_old_pid_file) {
     const pid_t bystander = fork();
     if (bystander == 0) _exit(pause());
     std::ofstream(pid_file) << bystander << '\n';
-    EXPECT_EQ(run({server_program, "-s"}), 0);
+    EXPECT_EQ(run({server_program, "-s"}), 255 << 8);
     int status = 0;
     kill(bystander, SIGVTALRM);  // a higher number: SIGTERM would come first
     waitpid(bystander, &status, 0);
     EXPECT_EQ(status, SIGVTALRM);
 
     std::filesystem::rename(folder / "kept", pid_file);
-    std::filesystem::create_hard_link(pid_file, folder / "kept");
     EXPECT_EQ(run({server_program, "-s"}), 0);
     client.read_word();
     EXPECT_TRUE(client.lost);
-    while (std::filesystem::exists(pid_file)) std::this_thread::sleep_for(1ms);
-    std::filesystem::rename(folder / "kept", pid_file);
+    EXPECT_EQ(run({server_program, data.c_str()}), 0);
 }
 
 TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
