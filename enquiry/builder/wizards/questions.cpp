@@ -5,11 +5,10 @@
 
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/wizards/screen_parts.h"
+#include "enquiry/common/moment_literal.h"
 #include "enquiry/common/picking/answers.h"
-#include "enquiry/common/timestamp_literal.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
-#include "lib/values/value_format.h"
 
 namespace zorenq {
 
@@ -43,18 +42,13 @@ static std::nullopt_t refuse(builder_text complaint) {
     return std::nullopt;
 }
 
-// Names the whole moment: the enquiry may run next year, or where days come in another order. None when the
-// text is no moment of the type.
-static std::optional<std::string> moment_literal(const std::string& text, column_type type) {
+// None when the text is no moment of the type.
+static std::optional<std::string> typed_moment(const std::string& text, column_type type) {
     if (text.empty()) return std::nullopt;
     const bool has_both = has_date_and_time(type), is_date = type == column_type::date;
     if (has_both && text.starts_with("{ts '") && text.ends_with("'}")) return text;  // offered by Go Back
     const std::int64_t value = has_both ? check_date_time(text) : is_date ? checkdate(text) : checktime(text);
-    if (value < 0) return std::nullopt;
-    if (value == 0) return "0";
-    if (has_both) return timestamp_literal(value);
-    is_external_field = true;
-    return std::string(trimmed(fmt_val(static_cast<double>(value), is_date ? desc_date : desc_time, type)));
+    return value < 0 ? std::nullopt : std::optional(moment_literal(value, type));
 }
 
 std::optional<std::string> literal_of(std::string_view typed, column_type type, literal_place place) {
@@ -69,7 +63,7 @@ std::optional<std::string> literal_of(std::string_view typed, column_type type, 
         return text;
     }
     if (is_moment(type)) {
-        if (std::optional<std::string> moment = moment_literal(text, type)) return moment;
+        if (std::optional<std::string> moment = typed_moment(text, type)) return moment;
         return refuse(type == column_type::time ? builder_text::enter_time : builder_text::enter_date);
     }
     if (type == column_type::numeric) return refuse(builder_text::enter_number);

@@ -8,8 +8,8 @@
 #include "compiler/expressions/expressions.h"
 #include "display/display.h"
 #include "display/text_width.h"
+#include "enquiry/common/moment_literal.h"
 #include "enquiry/common/result_size.h"
-#include "enquiry/common/timestamp_literal.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/statement/statement.h"
 #include "enquiry/runner/statement/statement_parts.h"
@@ -152,9 +152,8 @@ static const char* read_number(column_type type, const std::string& text, double
 }
 
 static std::string literal_text(double value, field_desc desc, column_type type) {
-    if (value == 0) return "0";
-    if (has_date_and_time(type)) return timestamp_literal(static_cast<std::int64_t>(value));
-    is_external_field = type == column_type::numeric;  // literals have a point
+    if (is_moment(type)) return moment_literal(static_cast<std::int64_t>(value), type);
+    is_external_field = true;  // literals have a point
     return std::string(trimmed(fmt_val(value, desc, type)));
 }
 
