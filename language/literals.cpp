@@ -51,6 +51,7 @@ bool word_is_number() {
     word_num = 0;
     std::from_chars(value.data(), value.data() + value.size(), word_num);
     if (negative) word_num = -word_num;
+    word_type = column_type::numeric;
     word_desc = make_desc(fd_float | (negative ? fd_signed : 0), integers, decimals);
     return true;
 }
@@ -61,6 +62,7 @@ bool word_is_date() {
     if (day < 0 && (day == date_malformed || !gw_dialect->date_errors || may_be_name)) return false;
     if (day < 0) gw_outerr(ce_date_invalid);
     word_num = day < 0 ? 0 : day;
+    word_type = column_type::date;
     word_desc = gw_dialect->date_desc;
     return true;
 }
@@ -70,6 +72,7 @@ bool word_is_time() {
     if (seconds < 0 && (seconds == -1 || !gw_dialect->date_errors)) return false;
     if (seconds < 0) gw_outerr(ce_time_invalid);
     word_num = seconds < 0 ? 0 : seconds;
+    word_type = column_type::time;
     word_desc = make_desc(fd_float, 8, 0);
     return true;
 }
@@ -130,6 +133,7 @@ bool word_is_constant() {
         case kw_zero:
             wordid = w_number;
             word_num = word == "true" ? 1 : 0;
+            word_type = column_type::numeric;
             word_desc = make_desc(fd_float, 1, 0);
             return true;
         default: return false;

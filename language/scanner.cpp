@@ -9,6 +9,7 @@ std::string word, prev_word;
 word_id wordid = w_name;
 std::uint16_t word_desc = 0;
 double word_num = 0;
+column_type word_type = column_type::numeric;
 word_id gwflag = 0;
 bool word_had_capitals = false;
 int lineno = 0, word_column = 0, word_end = 0;

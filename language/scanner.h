@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "language/keywords.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 // What `wordid` is for words that are no keywords.
@@ -35,6 +36,7 @@ extern std::string word;
 extern word_id wordid;
 extern std::uint16_t word_desc;  // a string's length, or the field type word of a number, date or time
 extern double word_num;          // the value of a number, date or time
+extern column_type word_type;    // tells these apart, where `wordid` is w_number for all
 extern word_id gwflag;           // the last id with the bits above; set it to w_raw to read a raw word next
 extern bool word_had_capitals;   // a plain word was written with a capital letter
 

@@ -26,6 +26,7 @@ struct saved_state {
     word_id id, flag;
     std::uint16_t desc;
     double num;
+    column_type type;
     int lineno, column, end;
 };
 
@@ -107,7 +108,7 @@ next_line read_next_line() {
 
 void gw_save() {
     saved.push_back({std::exchange(gw_line, {}), gw_nextline, gw_source, word, wordid, gwflag, word_desc,
-                     word_num, lineno, word_column, word_end});
+                     word_num, word_type, lineno, word_column, word_end});
     gwflag = 0;
 }
 
@@ -118,6 +119,7 @@ std::vector<std::string> gw_words_ahead(bool (*ends)()) {
     const scoped_value id(wordid), flag(gwflag);
     const scoped_value desc(word_desc);
     const scoped_value number(word_num);
+    const scoped_value type(word_type);
     const scoped_value capitals(word_had_capitals);
     const scoped_value at_line(lineno), from(word_column), to(word_end), lines(line_cnt), count(word_cnt);
     const scoped_value line_before(prev_lineno), from_before(prev_column), to_before(prev_end);
@@ -139,6 +141,7 @@ void gw_restore() {
     gwflag = state.flag;
     word_desc = state.desc;
     word_num = state.num;
+    word_type = state.type;
     lineno = state.lineno;
     word_column = state.column;
     word_end = state.end;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "lib/values/dates.h"
 #include "painter/common/text/reader.h"
 
 namespace painter {
@@ -26,8 +25,7 @@ first_operand peek_operand() {
 }
 
 operand_size size_of_number() {
-    if (!is_written_in_digits())
-        return {word_desc, checkdate(word) >= 0 ? column_type::date : column_type::numeric};
+    if (!is_written_in_digits()) return {word_desc, word_type};
     const std::size_t point = std::min(word.find('.'), word.size());
     const std::size_t first = std::min(word.find_first_not_of("+-0"), point);
     const std::size_t end = std::max(word.find_last_not_of('0') + 1, point + 1);

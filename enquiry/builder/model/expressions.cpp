@@ -25,12 +25,8 @@ static operand_size size_of_field(std::string_view name) {
     return known ? size_of(*known) : size_of(dictionary_field(name.substr(dot + 1)));
 }
 
-// The builder's scanner takes dates and times for numbers.
 static operand_size size_of_literal() {
-    const column_type type = word.find(':') != word.npos                          ? column_type::time
-                             : word.find_first_not_of("0123456789.") != word.npos ? column_type::date
-                                                                                  : column_type::numeric;
-    return {word_desc, type};
+    return {word_desc, word_type};
 }
 
 // --- INPUT ---

@@ -168,6 +168,10 @@ with open_shop():
     of_fields, *of_literals = [report.split('detail')[1] for report in rewritten(days, 'convert')[0]]
     expect(days, of_literals, [of_fields] * 2)
     run('zorsql', '-h', 'page.html', 'e0')
+    # A factor with a sign makes no date of the product.
+    products = [f'select n = qty * {factor} from items {LST}total n' for factor in ('2', '-2', '+2')]
+    plain, *others = [report.split('detail')[1] for report in rewritten(products, 'convert')[0]]
+    expect(products, others, [plain] * 2)
     too_wide = NR + 'report width is 400'
     expect(too_wide, rewritten([too_wide], 'convert')[0][0], too_wide)
     os.chmod('e0.enq', 0o640)
