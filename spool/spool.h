@@ -15,6 +15,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "display/display.h"
@@ -128,6 +129,12 @@ int flush_sf(spool_ctx& report);
 // Numbered files are written a page at a time. This writes what all of them hold back, for another program
 // to read; it is called by itself before every fork.
 void flush_reports();
+
+int columns_in_sight(const spool_ctx& report);  // of the line: a window can be narrower
+// Puts a value into the current line, as far as that goes, and gives its columns. A number shows as question
+// marks where line or window ends before it does.
+std::span<column_letter> put_value(spool_ctx& report, int first, int room, std::string_view text,
+                                   bool is_number);
 
 int put_sf(spool_ctx& report);  // writes the current line without its end, and clears it
 void reset_sf(spool_ctx& report);

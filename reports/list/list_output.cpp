@@ -35,7 +35,7 @@ void overwrite(std::u32string& text_line, int position, std::string_view text, s
 
 void start_output() {
     open_output(!section.no_headings);
-    line.assign(generator.is_html() ? longest_line : sf.width, U' ');
+    line.assign(generator.is_html() ? longest_line : columns_in_sight(sf), U' ');
     for (const list_column* column : section.order) {
         if (in_table()) cells[column->position];
         if (!generator.is_html() && sf.is_xml() && !column->drill.empty()) line_links.resize(line.size());

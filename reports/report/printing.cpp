@@ -10,7 +10,6 @@
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/generator.h"
 #include "lib/letters.h"
-#include "lib/number_columns.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/pictures.h"
@@ -205,9 +204,8 @@ static int room_of(const rpt_print_item& item, std::string_view text) {
 }
 
 static void put_text_line(int first, std::string_view text, const rpt_print_item& item) {
-    if (first >= sf.width) return;
-    const auto columns = sf.line.subspan(first, std::min(room_of(item, text), sf.width - first));
-    (is_numeric(item.desc) ? put_number : put_letters)(columns, text);
+    const auto columns = put_value(sf, first, room_of(item, text), text, is_numeric(item.desc));
+    if (columns.empty()) return;
     if (item.attributes != 0) put_attributes(first, columns, item.attributes);
     if (sf.is_xml()) mark_link(sf.line_link.subspan(first), columns, find_xml_field(item.only_column));
 }

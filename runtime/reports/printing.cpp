@@ -3,7 +3,6 @@
 
 #include "language/function_table.h"
 #include "lib/letters.h"
-#include "lib/number_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
@@ -129,10 +128,10 @@ static void print_text(spool_ctx& report, const print_item& item) {
         report.flags |= sf_line_pending;
     }
     const int first = report.next_column - 1;
-    if (first >= report.width) return;
-    const auto columns = report.line.subspan(first, std::min(room_of(item), report.width - first));
+    const auto columns =
+        put_value(report, first, room_of(item), item.value.text, is_numeric(item.value.desc));
+    if (columns.empty()) return;
     const report_attr font = item.extra(rec::font) & attr_font;
-    (is_numeric(item.value.desc) ? put_number : put_letters)(columns, item.value.text);
     std::fill_n(&report.line_attr[first], columns.size(),
                 attributes_of(item) | (font ? font : report.def_attr));
     if (report.is_xml()) mark_link(report.line_link.subspan(first), columns, item.link);

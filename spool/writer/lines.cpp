@@ -3,6 +3,7 @@
 
 #include "lib/ascii.h"
 #include "lib/character_columns.h"
+#include "lib/number_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
@@ -37,6 +38,20 @@ int used_columns(const spool_ctx& report) {
     int used = report.width;
     while (used > 0 && report.line[used - 1] == U' ' && report.line_attr[used - 1] == report.def_attr) --used;
     return used;
+}
+
+int columns_in_sight(const spool_ctx& report) {
+    return report.screen ? std::min(report.width, report.screen->width() - 1)
+                         : report.width;  // its last stays free
+}
+
+std::span<column_letter> put_value(spool_ctx& report, int first, int room, std::string_view text,
+                                   bool is_number) {
+    const int end = is_number ? columns_in_sight(report) : report.width;
+    if (first >= end) return {};
+    const auto columns = report.line.subspan(first, std::min(room, end - first));
+    (is_number ? put_number : put_letters)(columns, text);
+    return columns;
 }
 
 // After every line, and several times as fast as filling it letter by letter.
@@ -141,22 +156,10 @@ static void turn_window(report_screen& screen) {
     screen.clear();
 }
 
-// Without its last digits a number at the window's edge would be another one.
-static void mark_cut_number(std::span<column_letter> line, std::size_t shown) {
-    constexpr std::u32string_view digits = U"0123456789", parts = U"0123456789.,:+-";
-    if (shown >= line.size() || parts.find(line[shown]) == parts.npos) return;
-    const std::u32string_view to_behind_edge(line.data(), shown + 1);
-    const std::size_t start = to_behind_edge.find_last_not_of(parts) + 1;
-    if (to_behind_edge.find_first_of(digits, start) == parts.npos) return;  // a sum's rule
-    std::ranges::fill(line.subspan(start, shown - start), U'?');
-}
-
-// The last row is for the OK button, and the last column stays free.
+// The last row is for the OK button.
 static void put_window_line(spool_ctx& report) {
     report_screen& screen = *report.screen;
-    const int shown = std::min(report.width, screen.width() - 1);
-    mark_cut_number(report.line, shown);
-    std::string text = text_in(report.line.first(shown));
+    std::string text = text_in(report.line.first(columns_in_sight(report)));
     reset_sf(report);  // a user who backs out doesn't want to see it at the program's end either
     screen.raise();
     if (screen.row() >= screen.height() - 1) turn_window(screen);

@@ -77,12 +77,14 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
 TEST(enquiry_screen, the_edge_of_the_window_leaves_no_shorter_number) {
     const firm books;
     terminal user = books.enquire("-sn", R"(select nr due from clients where nr = 7 format is rpt
-        detail print "Due" due col 72 print "Sum" nr * 1000000 pic 9(8) col 74 print "--------" col 74)");
+        detail print "Due" due col 72 print "Sum" nr * 1000000 pic 9(8) col 74 print "--------" col 74
+        print "Owed" 0 - nr pic "zzz9cr" col 76)");
     user.wait_for("Sum");
     user.wait_for("OK");
-    EXPECT_GE(user.find("08-JAN??").row, 0) << user.screen();
+    EXPECT_GE(user.find(" ????????").row, 0) << user.screen();
     EXPECT_GE(user.find("  ??????").row, 0) << user.screen();
     EXPECT_GE(user.find("  ------").row, 0) << user.screen();
+    EXPECT_LT(user.find("   7").row, 0) << user.screen();
 }
 
 TEST(enquiry_screen, no_leaves_a_delete_undone) {
