@@ -89,9 +89,8 @@ static void copy_object(code_link object, code_link model) {
         link_field(object, get_code(link, fldobj_rec::fo_field), get_code(link, fldobj_rec::fo_offs));
 }
 
-static void like_clause(object_definition& definition) {
+static void take_model(object_definition& definition) {
     const code_link object = definition.object;
-    once(object, object_rec::o_record);
     if (getword() != w_name) {
         missing_fault(ce_object_name_expected);
         return;
@@ -112,6 +111,21 @@ static void like_clause(object_definition& definition) {
         clause_fault(ce_object_not_in_dictionary);
     else
         obj_from_dict(object);
+}
+
+// What the object has been given already stays its own: a work file must not become the model's file.
+static void like_clause(object_definition& definition) {
+    const code_link object = definition.object;
+    once(object, object_rec::o_record);
+    const code_link file = get_code(object, object_rec::o_file);
+    const auto type = get_code(object, object_rec::o_filtype);
+    const auto version = get_code(object, object_rec::o_version);
+    const auto separator = get_code(object, object_rec::o_separator);
+    take_model(definition);
+    if (file != 0) put_code(object, object_rec::o_file, file);
+    if (type != 0) put_code(object, object_rec::o_filtype, type);
+    if (version != 0) put_code(object, object_rec::o_version, version);
+    if (separator != 0) put_code(object, object_rec::o_separator, separator);
 }
 
 // --- RECORD ---
