@@ -28,3 +28,10 @@ void settle_timestamps();
 
 int getfunction(word_id id);
 int get_if_value();
+
+// Warnings in programs. The last is for the date that is the current word.
+void check_comparisons(code_link condition);
+void check_compared(code_link field, double value, int outcomes);  // of op_condition
+void check_compared(code_link field, std::string_view text, int outcomes);
+void check_short_date();
+code_link pushed_field(code_link operation);  // 0 when it pushes none

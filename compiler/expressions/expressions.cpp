@@ -64,6 +64,7 @@ static void put_text() {
 }
 
 static void put_date_or_time() {
+    if (wordid == w_date) check_short_date();
     const column_type type = wordid == w_date ? column_type::date : column_type::time;
     const field_desc desc = literal_desc(word_desc);
     if (select_rules->program_values) {
@@ -409,7 +410,9 @@ int value_chain(code_link& chain, column_type target) {
 }
 
 int condition_chain(code_link& chain) {
-    return own_chain(getlog, chain);
+    if (own_chain(getlog, chain)) return 1;
+    check_comparisons(chain);
+    return 0;
 }
 
 int condition_clause(std::uint8_t* operand) {

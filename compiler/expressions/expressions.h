@@ -17,7 +17,7 @@ struct value_shape {
     int decs = 0;  // most decimal places
     column_type type = column_type::numeric;
     column_type subject = column_type::numeric;    // of what stands before it: dates are compared with dates
-    column_type target = column_type::numeric;     // of the field that takes the value
+    column_type target = column_type::none;        // of the field that takes the value, if that is known
     std::vector<code_link> local_timestamps = {};  // each {ts '...'}, while no DATE-TIME has been named
 
     bool alpha() const { return size != 0; }
@@ -28,14 +28,14 @@ struct value_shape {
 extern value_shape shape;
 
 // A value. Its {ts '...'} is the local time where a DATE-TIME takes the value or stands beside it.
-int getexpr(column_type target = column_type::numeric);
+int getexpr(column_type target = column_type::none);
 // A value whose first word, a field name, is read already.
-int getexpr1(std::string_view first_name, column_type target = column_type::numeric);
+int getexpr1(std::string_view first_name, column_type target = column_type::none);
 int getlog();  // a condition
 
 // The same, complete with the end of the expression, in a chain of their own. `chain` becomes its first
 // operation, also after an error.
-int value_chain(code_link& chain, column_type target = column_type::numeric);
+int value_chain(code_link& chain, column_type target = column_type::none);
 int condition_chain(code_link& chain);
 int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-byte operand
 

@@ -7,7 +7,7 @@
 #include "lib/text.h"
 
 // Compiles an item's expression into a chain of its own; 0 after an error.
-static code_link item_expression(std::string_view first_name, column_type target = column_type::numeric) {
+static code_link item_expression(std::string_view first_name, column_type target = column_type::none) {
     startproc();
     const bool failed = (first_name.empty() ? getexpr(target) : getexpr1(first_name, target)) || flushop();
     const code_link chain = endproc();
@@ -50,7 +50,7 @@ static void select_computed(code_link field, code_link chain) {
 
 static void assigned_item(std::string_view target, std::string_view first_name) {
     code_link field = 0;
-    column_type type = column_type::numeric;
+    column_type type = column_type::none;
     if (!target.empty()) {
         field = select_rules->find_field(target, nullptr);
         if (field == 0) {

@@ -209,9 +209,23 @@ void dofor() {
 
 // --- SWITCH ---
 
-static void fill_case_value(code_link value, bool alpha) {
+namespace {
+
+struct switch_value {
+    bool alpha;
+    code_link field;  // 0 when it is no single one
+};
+
+}  // namespace
+
+static void fill_case_value(code_link value, const switch_value& on) {
     auto store = [&](bool is_alpha, code_link literal, field_desc desc) {
-        if (is_alpha != alpha) outerr(ce_case_value_not_compatible);
+        if (is_alpha != on.alpha)
+            outerr(ce_case_value_not_compatible);
+        else if (on.field != 0 && is_alpha)
+            check_compared(on.field, word, op_condition::equal);
+        else if (on.field != 0 && wordid == w_number)
+            check_compared(on.field, word_num, op_condition::equal);
         put_code(value, case_value_rec::literal, literal);
         put_code(value, case_value_rec::desc, desc);
     };
@@ -229,13 +243,13 @@ static void fill_case_value(code_link value, bool alpha) {
 }
 
 // The values of one CASE; the newest comes first. Some mode names are also words that end clauses elsewhere.
-static void get_case_values(code_link case_operation, bool alpha) {
+static void get_case_values(code_link case_operation, const switch_value& on) {
     for (;;) {
         getword();
         if (ends_statement() || (is_clause_word() && is_mode(word) == 0)) break;
         code_link value = getbss(case_value_rec::size);
         prepend_record(code_at(case_operation, op_case_operands::values), case_value_rec::next, value);
-        fill_case_value(value, alpha);
+        fill_case_value(value, on);
     }
     put_back();
 }
@@ -248,11 +262,11 @@ static int compare_order() {
     }
 }
 
-static code_link one_case(bool alpha) {
+static code_link one_case(const switch_value& on) {
     skip_word(kw_of);
     gendeb(kw_case);
     code_link operation = genop(op_case);
-    get_case_values(operation, alpha);
+    get_case_values(operation, on);
     branch({kw_case, kw_else, kw_end, kw_end_switch});
     return operation;
 }
@@ -267,14 +281,15 @@ void doswitch() {
     code_link value;
     if (value_chain(value) == 0 && shape.mixed()) outerr(ce_mixed_operands);
     put_code(operation, op_switch_operands::value, value);
-    const bool alpha = shape.alpha();
+    const bool is_single = value != 0 && get_code(value, op_record::next) == 0;
+    const switch_value on{shape.alpha(), is_single ? pushed_field(value) : 0};
 
     pending_jumps jumps;
     std::uint8_t* const cases = code_at(operation, op_switch_operands::first_case);
     while (getword() == kw_case) {
         consume();
         if (get_be24(cases) != 0) jumps.add();
-        append_record(cases, op_case_operands::next_case, one_case(alpha));
+        append_record(cases, op_case_operands::next_case, one_case(on));
         depth.end_branch();
     }
     else_branch(operation, op_switch_operands::no_case_target, jumps, kw_end_switch);

@@ -1,0 +1,101 @@
+// Warnings of what compiles and can't be meant: comparisons that come out the same whatever a field holds,
+// and a quotient that reads as a date.
+#include <algorithm>
+
+#include "compiler/clauses.h"
+#include "compiler/definitions/fields.h"
+#include "compiler/expressions/expression_parts.h"
+#include "compiler/expressions/operand_counts.h"
+#include "compiler/select/select_policy.h"
+#include "compiler/select/selects.h"
+#include "lib/text.h"
+
+static bool of_program() {
+    return select_rules->program_values && !supplied_operands;
+}
+
+// --- comparisons ---
+
+static bool is_literal(code_link operation, bool numeric) {
+    return operation != 0 && get_code(operation, op_record::code) == op_push_literal &&
+           is_numeric(get_code(operation, op_literal_operands::desc)) == numeric;
+}
+
+code_link pushed_field(code_link operation) {
+    switch (operation == 0 ? 0 : get_code(operation, op_record::code)) {
+        case op_push_field: return get_code(operation, op_push_field_operands::field);
+        case op_push_column:
+            return get_code(get_code(operation, op_column_operands::item), sel_item_rec::field);
+        default: return 0;
+    }
+}
+
+// A floating one keeps its sign.
+void check_compared(code_link field, double value, int outcomes) {
+    const field_desc desc = get_code(field, field_rec::f_desc);
+    if (!is_numeric(desc) || (desc & fd_signed) ||
+        get_code(field, field_rec::f_type) == column_type::floating)
+        return;
+    const bool never = value < 0 ? !(outcomes & op_condition::greater) : outcomes == op_condition::less;
+    if (value <= 0 && never) warn_msg("Field without a sign is never negative", name_of_field(field));
+}
+
+void check_compared(code_link field, std::string_view text, int outcomes) {
+    const bool is_order =
+        outcomes != op_condition::equal && outcomes != (op_condition::less | op_condition::greater);
+    const field_desc size = get_code(field, field_rec::f_desc);
+    if (!is_order && !is_numeric(size) && without_trailing_blanks(text).size() > size)
+        warn_msg("Text is longer than the field that it is compared with", text);
+}
+
+static std::string_view text_of(code_link literal) {
+    const std::uint8_t* const start = code_at(get_code(literal, op_literal_operands::literal));
+    return {reinterpret_cast<const char*>(start), get_code(literal, op_literal_operands::desc)};
+}
+
+static void check_comparison(code_link left, code_link right, int flags, bool alone) {
+    if (flags & op_condition::like) return;
+    const int outcomes = flags & op_condition::outcomes;
+    if (is_literal(left, true) && is_literal(right, true)) {
+        const double value = literal_value(left);
+        const bool is_switch = value == 0 || value == 1;  // perhaps a macro's
+        if (!alone && !is_switch && literal_value(right) == 0)
+            warn_msg("A number alone is always true", text_format("%.15g", value));
+    } else if (const code_link field = pushed_field(left)) {
+        if (is_literal(right, true)) check_compared(field, literal_value(right), outcomes);
+        if (is_literal(right, false)) check_compared(field, text_of(right), outcomes);
+    }
+}
+
+void check_comparisons(code_link chain) {
+    if (!of_program()) return;
+    const reports_behind end;
+    const std::vector<code_link> operations = code_list(chain, op_record::next);
+    const auto code = [](code_link operation) { return get_code(operation, op_record::code); };
+    const bool alone = std::ranges::count(operations, int{op_compare}, code) == 1;
+    std::vector<code_link> values;  // for each the only operation that it is made of, or 0
+    for (const code_link operation : operations) {
+        if (code(operation) == op_and || code(operation) == op_or) continue;
+        const bool compares = code(operation) == op_compare;
+        const std::size_t taken = compares ? 2 : operands_taken(operation);
+        if (values.size() < taken) return;
+        if (!compares) {
+            values.resize(values.size() - taken);
+            values.push_back(taken == 0 ? operation : 0);
+            continue;
+        }
+        const int flags = get_code(operation, op_condition::flags);
+        check_comparison(values.end()[-2], values.back(), flags, alone);
+        values.resize(values.size() - (flags & op_condition::keep_left ? 1 : 2));
+    }
+}
+
+// --- dates ---
+
+void check_short_date() {
+    const bool has_year = std::ranges::count_if(word, [](char c) { return c == '/' || c == '-'; }) != 1;
+    if (!of_program() || has_year || word.find_first_not_of("0123456789/-") != word.npos) return;
+    if (is_moment(shape.subject) || is_moment(shape.target)) return;
+    const bool beside_number = level().procop != 0;
+    if (beside_number || shape.target != column_type::none) warn_msg("This reads as a date", word);
+}
