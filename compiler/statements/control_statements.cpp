@@ -164,6 +164,8 @@ static code_link next_value(code_link assignment, bool down) {
     putop(down ? kw_minus : kw_plus);
     putop(kw_left_paren);
     if (skip_word(kw_step)) {
+        if (peek_word() == w_number && word_num < 0)
+            warn_msg("A negative STEP leads away from the limit", std::string(word));
         getexpr();
         if (shape.alpha()) outerr(ce_mixed_operands);
     } else {
