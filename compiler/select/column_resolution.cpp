@@ -59,13 +59,21 @@ static void give_to_program(code_link item) {
             if (get_code(entry, list_rec::item) == item) put_code(entry, list_rec::item, stand_in);
 }
 
+// A record's field may be meant as a column, with its object forgotten in the FROM list.
+static void warn_of_host_field(code_link item) {
+    const code_link field = field_of(item);
+    if (item_has(item, sel_item_rec::selected) || item_has(item, sel_item_rec::order_key))
+        warn_msg("Column not in any tables selected", column_name(item));
+    else if (dictionary_of_field(field) >= 0 || get_code(field, field_rec::f_join) != 0)
+        warn_msg("Host fields should have a colon (:) prefix", column_name(item));
+}
+
 static void resolve(code_link item, bool warn_of_host_fields) {
     const reports_at at_its_name(line_of(item));
     std::vector<code_link> holders = holders_of(item, false);
     if (!holders.empty()) return give_to_all(item, holders);
     if (select_rules->host_fields) {
-        if (warn_of_host_fields && dictionary_of_field(field_of(item)) >= 0)
-            warn_msg("Host fields should have a colon (:) prefix", column_name(item));
+        if (warn_of_host_fields) warn_of_host_field(item);
         return give_to_program(item);
     }
     holders = holders_of(item, true);

@@ -130,7 +130,7 @@ TEST(selects, find_the_objects_and_the_order_of_their_columns) {
          "=n ord.ono ord.code ord.qty from ord order =n ord.code desc"},
         {"SELECT qty = qty * 2, ono FROM ord", "=qty ord.ono from ord"},
         {"SELECT n = if-then-else(qty > 1, 2, 3), sizes FROM ord, part", "=n part.sizes from ord part"},
-        {"SELECT ono, n FROM ord ORDER BY n DESC", "ord.ono =n from ord order =n desc"},
+        {"SELECT ono, n FROM ord ORDER BY n DESC", "WARNING  Column not in any tables selected - 'n'"},
         {"SELECT old1.town FROM old1, old2 ORDER BY old2.code", "old1.town from old1 old2 order old2.code"},
         {"SELECT town FROM cust, ord ORDER BY ord.code", "cust.town from cust ord order ord.code"},
         {"SELECT * FROM old1 ORDER BY town", "old1.code old1.town from old1 order old1.town"},
