@@ -85,7 +85,8 @@ TEST(server_proof, fits_one_user_one_connection_and_one_minute) {
 
 TEST(server_proof, needs_a_key_that_only_its_owner_can_read) {
     const std::string path = testing::TempDir() + "server_keys", key(32, 'k');
-    std::ofstream(path) << "# host key\nother short\nhost " << key << '\n';
+    std::ofstream(path) << "# host key\nother short\nhost " << std::string(32, 'o') << "\nhost " << key
+                        << '\n';
     chmod(path.c_str(), 0600);
     EXPECT_EQ(find_server_key(path, getuid(), "host"), key);
     EXPECT_EQ(find_server_key(path, getuid(), "other"), "");

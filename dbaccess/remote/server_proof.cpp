@@ -17,13 +17,14 @@ constexpr std::size_t shortest_key = 32;
 
 std::string find_server_key(const std::string& path, uid_t owner, std::string_view name) {
     std::istringstream lines(secret_contents(path, owner).value_or(""));
+    std::string newest;  // is added behind the others, and makes them void
     for (std::string line; std::getline(lines, line);) {
         std::istringstream words(line);
         std::string of, key;
         words >> of >> key;
-        if (of == name && key.size() >= shortest_key) return key;
+        if (of == name && key.size() >= shortest_key) newest = key;
     }
-    return {};
+    return newest;
 }
 
 static std::string hex_text(std::span<const unsigned char> bytes) {

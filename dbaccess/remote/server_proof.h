@@ -21,7 +21,7 @@ inline constexpr char login_asks[] = "?";
 inline constexpr std::size_t question_size = 32;
 std::string make_login_question();  // never the same
 
-// The key behind a name in a file of lines "NAME KEY". None when there is no such line, when the key is too
+// The last key behind a name in a file of lines "NAME KEY". None when there is no such line, when the key is too
 // short to be one, or when anybody but the file's owner can read it.
 std::string find_server_key(const std::string& path, uid_t owner, std::string_view name);
 
