@@ -168,6 +168,10 @@ static bool begins_like(shared_log& log) {
 static fetched await_record(shared_log& log, std::uint64_t end, bool after_end_mark) {
     const bool same_log = !reconnecting || end == 0 || begins_like(log);
     reconnecting = false;
+    if (!same_log)
+        log_error("The master's log was emptied while there was no connection: if it had more than " +
+                  std::to_string(end) +
+                  " bytes, changes are missing here, and the mirror needs a new backup");
     if (!same_log || !seek(end)) return fetched::reset;
     for (;;) {
         const int answer = fetch(show_counts);

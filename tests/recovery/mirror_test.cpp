@@ -177,6 +177,8 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     EXPECT_TRUE(has_same_files());
     for (const char* place : {"/neighbour", "/data/2027/may"})
         EXPECT_EQ(file_text(other + place + "/text"), "new\n") << place;
+    EXPECT_HOLDS(file_text(other + "/data/zorroll.log"),
+                 "emptied while there was no connection: if it had more");
     EXPECT_HOLDS(file_text(other + "/data/.zor_db"),
                  "logging=yes\nlocked=Locked by database mirroring process\n");
     EXPECT_EQ(fs::status(other + "/data/.zor_db").permissions(), fs::perms(0640));  // no mark of a batch job
