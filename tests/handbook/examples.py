@@ -11,7 +11,7 @@ from shlex import quote
 
 from pages import ID_OF_NAME, ID_OF_WORD, STATEMENTS, plain, read_pages
 
-MARKS = {"spl", "sample", "detail", "dictionary", "enq", "console", "form", "sh", "text", "cpp"}
+MARKS = {"spl", "sample", "detail", "dictionary", "enq", "console", "form", "sh", "run", "text", "cpp"}
 STATEMENT_IDS = {ID_OF_NAME[name] for name in STATEMENTS}
 
 
@@ -56,6 +56,10 @@ class Script:
 
     def add(self, block):
         kind = block.marks[0]
+        if "run" in block.marks:
+            self.flush()
+            self.steps.append(f"obey {quote(block.text)}")
+            return
         given = next((mark for mark in block.marks if "." in mark), None)
         if not given and kind not in ("spl", "enq", "console"):
             return

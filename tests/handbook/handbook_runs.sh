@@ -12,6 +12,8 @@
 #   enq             An enquiry. It is run in batch, or with -l if it states rows.
 #   console         Lines that begin with "$ " are run by a shell without a terminal. The others are all that these
 #                   print; "..." stands for any lines.
+#   sh run          Commands that end with 0 in a shell of their own. /srv/firm and the home directory are the folders
+#                   firm and home of the page.
 #   form, sh, text  Not checked: the form of a statement, commands, anything else.
 # A further word with a dot is the name under which the block is saved: "spl stock.spl", "spl stock.inc" (which is not
 # compiled by itself), "text prices.csv". Other examples are named after their line in the page, and reports about
@@ -25,7 +27,7 @@ root=${here%/tests/handbook}
 pages=()
 for page in "$@"; do pages+=("$(realpath "$page")"); done
 . "$here/../support/stated_results.sh"
-. "$here/../support/script_checks.sh"
+TMPDIR=/var/tmp . "$here/../support/script_checks.sh"  # recovery passes over /tmp
 export PATH=$TALVEN/bin:$PATH PYTHONDONTWRITEBYTECODE=1
 
 # The steps that examples.py writes into each page's script.
@@ -45,11 +47,18 @@ converse() { # COMMANDS OUTPUT: in this shell, so that cd and export last
     set -u
     "$here/examples.py" --match "$2" "$2.got" || failed=1
 }
+obey() { # COMMANDS
+    if (export HOME=$folder/home && eval "${1//\/srv\/firm/$folder\/firm}") < /dev/null > obeyed 2>&1; then return; fi
+    printf '%s\nfails:\n' "$1"
+    cat obeyed
+    failed=1
+}
 
 try_page() { # SCRIPT
     failed=0
     echo "--- ${1##*/} was broken off" > "$1.failed"  # stays when a step ends this shell
-    mkdir "$1.folder" && cd "$1.folder" || exit 1
+    folder=$1.folder
+    mkdir "$folder" && cd "$folder" || exit 1
     . "$1" > "$1.said" 2>&1
     if [ $failed -eq 0 ]; then rm "$1.failed"; else { echo "--- $page"; cat "$1.said"; } > "$1.failed"; fi
 }
