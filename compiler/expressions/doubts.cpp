@@ -8,6 +8,7 @@
 #include "compiler/expressions/operand_counts.h"
 #include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
+#include "language/function_table.h"
 #include "lib/text.h"
 
 static bool of_program() {
@@ -53,6 +54,28 @@ static std::string_view text_of(code_link literal) {
     return {reinterpret_cast<const char*>(start), get_code(literal, op_literal_operands::desc)};
 }
 
+void check_moments(column_type a, column_type b, std::string_view name) {
+    if (!of_program()) return;
+    if (has_date_and_time(a) && has_date_and_time(b) && a != b)
+        warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", name);
+    if ((a == column_type::date && has_date_and_time(b)) || (b == column_type::date && has_date_and_time(a)))
+        warn_msg("A DATE counts days, a DATE-TIME seconds", name);
+}
+
+// What a single operation pushes.
+static column_type type_of(code_link operation) {
+    if (const code_link field = pushed_field(operation)) return get_code(field, field_rec::f_type);
+    switch (operation == 0 ? 0 : get_code(operation, op_record::code)) {
+        case op_push_typed: return get_code(operation, op_literal_operands::type);
+        case op_function: {
+            const int code = get_code(operation, op_function_operands::function);
+            const auto found = std::ranges::find(func_table, code, &func_entry::code);
+            return found == func_table.end() ? column_type::none : found->type;
+        }
+        default: return column_type::none;
+    }
+}
+
 static void check_comparison(code_link left, code_link right, int flags, bool alone) {
     if (flags & op_condition::like) return;
     const int outcomes = flags & op_condition::outcomes;
@@ -61,7 +84,12 @@ static void check_comparison(code_link left, code_link right, int flags, bool al
         const bool is_switch = value == 0 || value == 1;  // perhaps a macro's
         if (!alone && !is_switch && literal_value(right) == 0)
             warn_msg("A number alone is always true", text_format("%.15g", value));
-    } else if (const code_link field = pushed_field(left)) {
+        return;
+    }
+    const code_link field = pushed_field(left);
+    const code_link either = field != 0 ? field : pushed_field(right);
+    if (either != 0) check_moments(type_of(left), type_of(right), name_of_field(either));
+    if (field != 0) {
         if (is_literal(right, true)) check_compared(field, literal_value(right), outcomes);
         if (is_literal(right, false)) check_compared(field, text_of(right), outcomes);
     }
@@ -73,7 +101,7 @@ void check_comparisons(code_link chain) {
     const std::vector<code_link> operations = code_list(chain, op_record::next);
     const auto code = [](code_link operation) { return get_code(operation, op_record::code); };
     const bool alone = std::ranges::count(operations, int{op_compare}, code) == 1;
-    std::vector<code_link> values;  // for each the only operation that it is made of, or 0
+    std::vector<code_link> values;  // for each the operation that makes all of it, or 0
     for (const code_link operation : operations) {
         if (code(operation) == op_and || code(operation) == op_or) continue;
         const bool compares = code(operation) == op_compare;
@@ -81,7 +109,7 @@ void check_comparisons(code_link chain) {
         if (values.size() < taken) return;
         if (!compares) {
             values.resize(values.size() - taken);
-            values.push_back(taken == 0 ? operation : 0);
+            values.push_back(taken == 0 || code(operation) == op_function ? operation : 0);
             continue;
         }
         const int flags = get_code(operation, op_condition::flags);

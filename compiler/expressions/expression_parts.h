@@ -29,9 +29,11 @@ void settle_timestamps();
 int getfunction(word_id id);
 int get_if_value();
 
-// Warnings in programs. The last is for the date that is the current word.
+// Warnings in programs. check_short_date is for the date that is the current word.
 void check_comparisons(code_link condition);
 void check_compared(code_link field, double value, int outcomes);  // of op_condition
 void check_compared(code_link field, std::string_view text, int outcomes);
+// Of two values that meet, of which one has the name.
+void check_moments(column_type a, column_type b, std::string_view name);
 void check_short_date();
 code_link pushed_field(code_link operation);  // 0 when it pushes none

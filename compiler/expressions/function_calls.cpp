@@ -145,6 +145,12 @@ static int aggregate_argument(function_call& call, code_link chain) {
     return 0;
 }
 
+static bool takes_date(function_code code) {
+    constexpr std::array of_dates{fn_day,      fn_month,      fn_year,      fn_dow,
+                                  fn_day_name, fn_month_name, fn_add_month, fn_julian2date};
+    return std::ranges::count(of_dates, code) != 0;
+}
+
 static int one_argument(function_call& call, int kind) {
     code_link chain;
     if (std::abs(kind) >= arg_field) {
@@ -156,6 +162,8 @@ static int one_argument(function_call& call, int kind) {
         return -1;
     }
     if (!agrees(call, kind)) return statement_fault(ce_parameter_types_wrong);
+    if (call.arguments == 0 && takes_date(call.function.code))
+        check_moments(column_type::date, shape.type, word);
     if (is_aggregate(call.function.id)) {
         if (aggregate_argument(call, chain)) return -1;
     } else {

@@ -117,12 +117,9 @@ static bool holds_moment(const set_target& target, code_link value) {
     return number >= 0 && number <= last && number == std::trunc(number);
 }
 
-// Both count seconds since 1970, but a DATE-TIME does so in Greenwich.
-static void check_time_zone(const set_target& target, code_link value) {
+static void check_kind_of_moment(const set_target& target, code_link value) {
     if (target.field == 0 || value == 0 || get_code(value, op_record::next) != 0) return;
-    const column_type own = get_code(target.field, field_rec::f_type);
-    if (has_date_and_time(own) && has_date_and_time(shape.type) && own != shape.type)
-        warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", word);
+    check_moments(get_code(target.field, field_rec::f_type), shape.type, word);
 }
 
 // The operator that an assignment applies first: kw_equal for a plain one, 0 for a word that assigns nothing.
@@ -216,7 +213,7 @@ code_link doset(bool of_for_loop) {
         nextstat();
         return 0;
     }
-    check_time_zone(target, value);
+    check_kind_of_moment(target, value);
     shape.add(target.desc);
     if (shape.mixed())
         outerr(ce_mixed_operands);
