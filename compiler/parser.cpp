@@ -9,6 +9,7 @@
 #include "compiler/screens/inputs.h"
 #include "compiler/screens/screens.h"
 #include "compiler/select/select_parts.h"
+#include "compiler/statements/calls.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/report_statements.h"
 #include "compiler/statements/statements.h"
@@ -102,6 +103,7 @@ void begin_table() {
     aggr_context = -1;
     columns = {};
     reset_hidden_fields();
+    reset_passed_literals();
     reset_objects();
     reset_fields();
     reset_acc_tab();
@@ -112,6 +114,7 @@ void begin_table() {
 
 static void whole_program_passes() {
     undef_scr();
+    check_passed_literals();
     undef_reps();
     load_obj_fields();
     init_fields();

@@ -44,6 +44,7 @@ code_link single_literal(code_link chain);
 double literal_value(code_link literal);  // of a number
 // Warns when the chain is one literal that a field of this kind can't hold.
 void check_literal(code_link chain, field_desc target);
+void check_literal_for(code_link field, code_link chain);
 
 // Compiles a number into a 3-byte operand: the value itself, or a chain for run time. Limits: 1 or more is
 // the highest value a literal may have; any_literal takes what the operand can hold; chain_large also keeps

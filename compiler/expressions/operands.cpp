@@ -1,4 +1,6 @@
 // Numbers as operands of statements, and subscripts.
+#include <cmath>
+
 #include "compiler/clauses.h"
 #include "compiler/compiler.h"
 #include "compiler/expressions/expressions.h"
@@ -32,6 +34,21 @@ void check_literal(code_link chain, field_desc target) {
     if (literal_value(chain) != 0 &&
         (integer_digits(desc) > integer_digits(target) || decimals(desc) > decimals(target)))
         warning(ce_literal_larger_than_field);
+}
+
+// Days and seconds fill their storage, which holds more than the digits of their form say.
+static bool holds_moment(code_link field, code_link chain) {
+    const code_link literal = single_literal(chain);
+    if (literal == 0) return false;
+    const char type = static_cast<char>(get_code(field, field_rec::f_type));
+    constexpr double last_second = (last_day_number - day_of_1970 + 1.0) * seconds_per_day - 1;
+    const double last = type == 'D' ? last_day_number : type == 'J' || type == 'L' ? last_second : -1;
+    const double number = literal_value(literal);
+    return number >= 0 && number <= last && number == std::trunc(number);
+}
+
+void check_literal_for(code_link field, code_link chain) {
+    if (!holds_moment(field, chain)) check_literal(chain, get_code(field, field_rec::f_desc));
 }
 
 // --- numeric operands ---

@@ -1,7 +1,6 @@
 // SET, which assigns a field, an array, a record or a setting of a report, and STRING, which edits a field in
 // place.
 #include <algorithm>
-#include <cmath>
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
@@ -10,7 +9,6 @@
 #include "compiler/statements/report_statements.h"
 #include "compiler/statements/statements.h"
 #include "language/function_table.h"
-#include "lib/values/dates.h"
 
 static code_link abandon(int error) {
     statement_fault(error);
@@ -104,17 +102,6 @@ static bool setting_target(set_target& target) {
         case kw_point: target.keyword = default_point; return true;
         default: abandon(ce_syntax); return false;
     }
-}
-
-// Days and seconds fill their storage, which holds more than the digits of their form say.
-static bool holds_moment(const set_target& target, code_link value) {
-    const code_link literal = single_literal(value);
-    if (literal == 0 || target.field == 0) return false;
-    const char type = static_cast<char>(get_code(target.field, field_rec::f_type));
-    constexpr double last_second = (last_day_number - day_of_1970 + 1.0) * seconds_per_day - 1;
-    const double last = type == 'D' ? last_day_number : type == 'J' || type == 'L' ? last_second : -1;
-    const double number = literal_value(literal);
-    return number >= 0 && number <= last && number == std::trunc(number);
 }
 
 static void check_kind_of_moment(const set_target& target, code_link value) {
@@ -217,7 +204,9 @@ code_link doset(bool of_for_loop) {
     shape.add(target.desc);
     if (shape.mixed())
         outerr(ce_mixed_operands);
-    else if (applied == kw_equal && !holds_moment(target, value))
+    else if (applied == kw_equal && target.field != 0)
+        check_literal_for(target.field, value);
+    else if (applied == kw_equal)
         check_literal(value, target.desc);
     if (target.keyword != no_setting) on_report(operation);
     return operation;

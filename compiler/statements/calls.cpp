@@ -113,6 +113,46 @@ static bool match_argument(declared_list& list, const call_argument& argument) {
     return true;
 }
 
+// --- literals ---
+
+namespace {
+
+// An argument as the source has it: its parameter may be defined further on.
+struct passed_literal {
+    code_link routine, chain;
+    std::size_t position;
+    std::string text, source;
+    int line;
+};
+
+}  // namespace
+
+static std::vector<passed_literal> passed_literals;
+
+void reset_passed_literals() {
+    passed_literals.clear();
+}
+
+static void note_literal(code_link routine, code_link chain, std::size_t position) {
+    if (chain == 0 || get_code(chain, op_record::next) != 0) return;
+    const reports_behind end;
+    passed_literals.push_back(
+        {routine, chain, position, gwflag & gw_again ? prev_word : word, gw_source, lineno});
+}
+
+void check_passed_literals() {
+    for (const passed_literal& literal : passed_literals) {
+        const auto parameters = code_list(get_code(literal.routine, screen_rec::s_params), param_rec::next);
+        const bool is_defined = (get_code(literal.routine, screen_rec::s_flags) & screen_rec::kind) != 0;
+        if (!is_defined || literal.position >= parameters.size()) continue;
+        const reports_at line(literal.line);
+        const scoped_value source(gw_source, literal.source);
+        const scoped_value argument(word, literal.text);
+        const scoped_value<word_id> not_put_back(gwflag, 0);
+        check_literal_for(get_code(parameters[literal.position], param_rec::field), literal.chain);
+    }
+}
+
 // --- DO ---
 
 namespace {
@@ -138,11 +178,13 @@ static void parameters_clause(do_call& call) {
     take_is();
     declared_list list = declared(call.routine, call.known, screen_rec::s_params);
     std::uint8_t head[3]{};
+    std::size_t position = 0;
     for (getword(); !ends_list(); getword()) {
         put_back();
         call_argument argument;
         if (!read_argument(argument)) break;
         if (!match_argument(list, argument)) return;
+        note_literal(call.routine, argument.chain, position++);
         append_item(head, argument.chain);
     }
     put_back();
