@@ -64,6 +64,10 @@ for ((step = 1; step < 50; ++step)); do
 done
 [ $step -gt 7 ] && [ $step -lt 50 ]
 
+# Nobody may go on changing the files that it moves away.
+if flock numbers.idx "$backup" -r 2> "$work/said"; then exit 1; fi
+grep -q "numbers.idx is open" "$work/said"
+
 # Nor does it lose what somebody stores while it copies.
 mkdir "$work/busy"
 printf '#!/usr/bin/env bash\nPATH=${PATH#*:}\ncp "$@" && zorspl -b ../store\n' > "$work/busy/cp"
