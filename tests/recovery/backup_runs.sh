@@ -64,6 +64,16 @@ for ((step = 1; step < 50; ++step)); do
 done
 [ $step -gt 7 ] && [ $step -lt 50 ]
 
+# A program that is in a transaction can still take it back.
+export backup log
+echo '"$backup" "$log" 2> ../said' > "$work/try"
+sed 's/  SET.*/  BEGIN WORK & COMMAND "sh" PARAMETERS "..\/try" ROLLBACK WORK/' "$work/store.spl" > "$work/undo.spl"
+(cd "$work" && zorcmp -ln undo)
+zorspl -b ../undo
+cp numbers.dat "$work/wanted"
+grep -q "in a transaction" "$work/said"
+restored "a backup in a transaction"
+
 # Nobody may go on changing the files that it moves away.
 if flock numbers.idx "$backup" -r 2> "$work/said"; then exit 1; fi
 grep -q "numbers.idx is open" "$work/said"
