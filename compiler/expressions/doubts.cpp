@@ -76,8 +76,16 @@ static column_type type_of(code_link operation) {
     }
 }
 
+static void check_pattern(std::string_view pattern) {
+    if (pattern.find_first_of("*?") != pattern.npos && pattern.find_first_of("%_") == pattern.npos)
+        warn_msg("LIKE has % and _ where others have * and ?", pattern);
+}
+
 static void check_comparison(code_link left, code_link right, int flags, bool alone) {
-    if (flags & op_condition::like) return;
+    if (flags & op_condition::like) {
+        if (is_literal(right, false)) check_pattern(text_of(right));
+        return;
+    }
     const int outcomes = flags & op_condition::outcomes;
     if (is_literal(left, true) && is_literal(right, true)) {
         const double value = literal_value(left);

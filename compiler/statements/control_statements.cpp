@@ -269,6 +269,10 @@ static code_link one_case(const switch_value& on) {
     gendeb(kw_case);
     code_link operation = genop(op_case);
     get_case_values(operation, on);
+    if (wordid == kw_case) {
+        const reports_behind end;
+        warn_msg("An empty CASE does nothing, and not what the next one does");
+    }
     branch({kw_case, kw_else, kw_end, kw_end_switch});
     return operation;
 }
@@ -288,12 +292,16 @@ void doswitch() {
 
     pending_jumps jumps;
     std::uint8_t* const cases = code_at(operation, op_switch_operands::first_case);
+    int all_cases = 0, with_break = 0;
     while (getword() == kw_case) {
         consume();
         if (get_be24(cases) != 0) jumps.add();
         append_record(cases, op_case_operands::next_case, one_case(on));
+        all_cases++;
+        with_break += get_code(level().procop, op_record::code) == op_break;
         depth.end_branch();
     }
+    if (all_cases > 1 && with_break == all_cases) warn_msg("BREAK leaves the loop around the SWITCH");
     else_branch(operation, op_switch_operands::no_case_target, jumps, kw_end_switch);
     if (close_block({kw_end, kw_end_switch}, "END-SWITCH missing")) {
         jumps.settle();

@@ -5,7 +5,7 @@
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
-#include "compiler/expressions/expressions.h"
+#include "compiler/expressions/expression_parts.h"
 
 constexpr std::size_t most_fields = 8;
 
@@ -150,6 +150,11 @@ static bool key_value(std::uint8_t* spec, code_link part) {
     if (value_chain(chain, get_code(field, field_rec::f_type)) != 0 ||
         shape.alpha() == is_numeric(get_code(field, field_rec::f_desc)))
         return false;
+    // Behind another value -1 is the next one, though `n - 1` may have been meant.
+    if (get(spec, index_spec::values) != 0 && single_literal(chain) != 0 && !shape.alpha()) {
+        const reports_behind end;
+        check_compared(field, literal_value(chain), op_condition::equal);
+    }
     append_item(spec + index_spec::values.at, chain);
     return true;
 }
