@@ -196,6 +196,7 @@ class report_source {
     std::string wr_before(const group& keys);
     std::string wr_detail();
     std::string wr_print();
+    std::string wr_unique_record();
     std::string wr_after(const group& keys);
     std::string sums(const group& fields, const char* behind_suppressed);
 
@@ -348,13 +349,18 @@ std::string report_source::sums(const group& fields, const char* behind_suppress
            (suppressed.empty() ? "" : suppressed + behind_suppressed);
 }
 
+// Above all sums that end with it.
+std::string report_source::wr_unique_record() {
+    if (enq.unirec.empty()) return {};
+    return group_head("after", line_keys(subtotals)) + wr_print() + set_new("0");
+}
+
 std::string report_source::wr_after(const group& keys) {
-    std::string text = group_head("after", keys);
-    if (keys == line_keys(subtotals)) text += wr_print() + set_new("0");
     group summed;
     for (const enq_field& field : enq.fields)
         if (!shows_subtotal(field) && ends_subtotal(keys, field)) summed.push_back(&field);
-    return text + (summed.empty() ? "" : sums(summed, "") + "\tskip\n");
+    if (summed.empty() && keys == line_keys(subtotals)) return {};  // `wr_unique_record` has the line
+    return group_head("after", keys) + (summed.empty() ? "" : sums(summed, "") + "\tskip\n");
 }
 
 std::string report_source::text() {
@@ -363,7 +369,7 @@ std::string report_source::text() {
     text += "header\n" + title_lines_of_header(width) + "\tskip 1\n" + column_headings() + "\tskip 1\n";
     const std::vector<group> outer_first = groups();
     for (const group& keys : outer_first) text += wr_before(keys);
-    text += wr_detail();
+    text += wr_detail() + wr_unique_record();
     for (const group& keys : outer_first | std::views::reverse) text += wr_after(keys);
     group totalled;
     for (const enq_field& field : enq.fields)

@@ -101,7 +101,8 @@ def selection():
         return text, True
     clauses, others = list_clauses(names, sums)
     others = some(others, 0, 1)
-    return text + '\nformat is lst ' + '\n'.join(clauses + others), not others
+    is_alike = not others or others[0].startswith('unique')
+    return text + '\nformat is lst ' + '\n'.join(clauses + others), is_alike
 
 
 def change():
@@ -198,6 +199,8 @@ with open_shop():
     grouped = 'select cust nr qty from items order by cust format is lst total qty '
     special = ['select nr qty from items where nr > 99 format is lst total qty', grouped + 'no headings',
                grouped + 'unique record on cust', grouped + 'unique record on cust subtotal qty with breaks cust',
+               'select cust nr qty price from items order by cust nr format is lst unique cust unique record on cust '
+               'subtotal qty with breaks cust subtotal price with breaks nr',
                grouped + 'new page on cust subtotal qty with breaks cust',
                grouped + 'suppress qty unique record on cust subtotal qty with breaks cust',
                'select cust nought = cust * 0 qty price from items order by cust format is lst suppress nought '
