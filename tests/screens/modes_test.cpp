@@ -295,7 +295,7 @@ TEST(modes, new_records_keep_the_value_that_the_screen_is_about_whatever_the_pro
                 SAVE pets  GET pets LAST ON INDEX pet  RESTORE pets
             END-IF
             ACCEPT pet @ 5,5 HELP "Pet?"
-            CONFIRM AUTO END-CONFIRM
+            CONFIRM AUTO SET owner = 30 END-CONFIRM
         END-SCREEN)");
     program.compile(
         "list", pets + "PROCEDURE main EXTRACT pets ALL DETAIL MESSAGE pet owner END-EXTRACT END-PROCEDURE");

@@ -8,9 +8,11 @@
 #include "display/display.h"
 #include "lib/site/settings.h"
 #include "lib/values/stored_values.h"
+#include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/runtime_texts.h"
+#include "runtime/screens/entry/accept_desc.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
@@ -219,6 +221,23 @@ static int ordering_key(op_link routine, const object_info& object) {
     return selected > 0 ? selected : object.o_index;
 }
 
+// The screen's rows all have the same value there, whatever the program's field holds by now. False for
+// others.
+static bool store_only_value(const sel_state* select, const object_field& field, std::uint8_t* place) {
+    if (!select) return false;
+    const auto is_fixed = [&](const sel_item& item) {
+        return item.object && item.field.field == field.field && item.has(sel_item_rec::one_equality) &&
+               !item.ranges.empty() && !item.ranges.front().empty();
+    };
+    const auto found = std::ranges::find_if(select->items, is_fixed);
+    if (found == select->items.end()) return false;
+    const plain_value& only = found->ranges.front().front().value;
+    const checked_value value{only.numeric, only.number, std::string(only.text)};
+    value.push();
+    store(place, field.desc, field.type);
+    return true;
+}
+
 void init_ob_rec(op_link routine, object_info& object) {
     const object_layout& layout = object.layout;
     std::vector<std::uint8_t> fresh(layout.record_size);
@@ -229,7 +248,8 @@ void init_ob_rec(op_link routine, object_info& object) {
     if (key != layout.keys.end())
         for (const object_key_part& part : key->parts) {
             const object_field& field = field_in(object, part.field);
-            std::copy_n(object.record() + field.offset, field.width(), &fresh[field.offset]);
+            if (!store_only_value(scr->selection, field, &fresh[field.offset]))
+                std::copy_n(object.record() + field.offset, field.width(), &fresh[field.offset]);
         }
     std::ranges::copy(fresh, object.record());
     copyout(object);
