@@ -6,6 +6,7 @@
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
 #include "compiler/expressions/expression_parts.h"
+#include "compiler/expressions/operand_counts.h"
 #include "compiler/statements/report_statements.h"
 #include "compiler/statements/statements.h"
 #include "language/function_table.h"
@@ -109,6 +110,15 @@ static void check_kind_of_moment(const set_target& target, code_link value) {
     check_moments(get_code(target.field, field_rec::f_type), shape.type, word);
 }
 
+// Of what a function answers, or a literal, the author knows how it is stored.
+static void check_truth(const set_target& target, code_link value) {
+    if (target.field == 0 || get_code(target.field, field_rec::f_type) != column_type::boolean) return;
+    const code_link last = value == 0 ? 0 : code_list(value, op_record::next).back();
+    const bool is_amount = last != 0 && (pushed_field(last) != 0 || operands_taken(last) == 2);
+    const bool is_function = last != 0 && get_code(last, op_record::code) == op_function;
+    if (is_amount && !is_function && shape.ints > 1) warn_msg("A BOOLEAN keeps only the last digit", word);
+}
+
 // The operator that an assignment applies first: kw_equal for a plain one, 0 for a word that assigns nothing.
 static word_id assignment_operator() {
     switch (wordid) {
@@ -201,6 +211,7 @@ code_link doset(bool of_for_loop) {
         return 0;
     }
     check_kind_of_moment(target, value);
+    check_truth(target, value);
     shape.add(target.desc);
     if (shape.mixed())
         outerr(ce_mixed_operands);
