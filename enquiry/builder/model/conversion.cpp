@@ -365,7 +365,9 @@ std::string report_source::wr_after(const group& keys) {
 
 std::string report_source::text() {
     std::string text = width > usual_width ? "width " + std::to_string(width) + '\n' : "";
-    text += definitions() + "report header\n\tpage\n";
+    // The first group's new page is the first one.
+    const bool has_page_groups = !enq.newpage.empty();
+    text += definitions() + (has_page_groups ? "" : "report header\n\tpage\n");
     text += "header\n" + title_lines_of_header(width) + "\tskip 1\n" + column_headings() + "\tskip 1\n";
     const std::vector<group> outer_first = groups();
     for (const group& keys : outer_first) text += wr_before(keys);
@@ -374,7 +376,8 @@ std::string report_source::text() {
     group totalled;
     for (const enq_field& field : enq.fields)
         if (field.total) totalled.push_back(&field);
-    return text + "report footer\n" + sums(totalled, "\n");
+    const char* const page_without_rows = has_page_groups ? "\tif (count = 0)\n\t\tpage\n\tendif\n" : "";
+    return text + "report footer\n" + page_without_rows + sums(totalled, "\n");
 }
 
 // ORDER BY takes no count or sum, so such an order moves from the statement into the report, and so does that

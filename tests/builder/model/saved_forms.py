@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """The exact texts that the builder saves and converts, and the errors that leave a file as it is."""
 import os
+import re
 import sys
 
 sys.dont_write_bytecode = True
@@ -168,6 +169,12 @@ with open_shop():
     of_fields, *of_literals = [report.split('detail')[1] for report in rewritten(days, 'convert')[0]]
     expect(days, of_literals, [of_fields] * 2)
     run('zorsql', '-h', 'page.html', 'e0')
+    # No page of headings alone stands before the first group, nor do they miss where there is none.
+    for condition, pages in ('nr > 0', ['1', '2', '3', '4']), ('nr > 99', ['1']):
+        by_client = f'select cust nr from items where {condition} order by cust {LST}new page on cust total nr'
+        rewritten([by_client], 'convert')
+        run('zorsql', '-h', 'page.html', 'e0')
+        expect(by_client, re.findall(r'Pageno\. *(\d+)', read('page.html')), pages)
     # A factor with a sign makes no date of the product.
     products = [f'select n = qty * {factor} from items {LST}total n' for factor in ('2', '-2', '+2')]
     plain, *others = [report.split('detail')[1] for report in rewritten(products, 'convert')[0]]
