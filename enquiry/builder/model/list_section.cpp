@@ -49,7 +49,8 @@ static bool read_picture(std::string& text, picture_form& form) {
         if (gwflag & gw_again && wordid != w_end) gw_reread();
         gwflag = w_raw;
     } while (getword() == kw_is);
-    text = word;
+    text = wordid == w_string ? unquoted(word) : word;
+    std::ranges::replace(text, ' ', 'b');  // which shows one, and needs no quotes
     map2lower(text);
     return (!ends_statement() && wordid != w_comment && picture(text, form) >= 0) ||
            fault(ce_picture_invalid);

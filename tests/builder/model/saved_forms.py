@@ -49,6 +49,8 @@ SAVED = [
      'field order is town cust\nfield title of town is "A" "B"\ndisplay pic of sales[2] is zz,zz9\n'
      'display type of cust is money\ntotal on sales[3]\nsubtotal on sales[1]\n\twith breaks on cust\n\twithin 2 4\n'
      'new page on town\n'),
+    ('select nr due from items display pic due "DD mmm yy" display pic nr \'z,zz9\'',
+     'select\n\tnr\n\tdue\nfrom\n\titems\n' + LST + 'display pic of nr is z,zz9\ndisplay pic of due is ddbmmmbyy\n'),
     # ORDER BY would choose another row of each group.
     ('select cust nr from items group by cust sort by cust nr',
      'select\n\tcust\n\tnr\nfrom\n\titems\ngroup by cust\n' + LST + 'sort by cust nr\n'),
