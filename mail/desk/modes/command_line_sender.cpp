@@ -1,10 +1,13 @@
 // zormail NAME...: the standard input becomes a message. Its first line is the subject, and field lines that
 // follow it at once belong to the header.
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <iostream>
+#include <utility>
 
+#include "lib/descriptor.h"
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
 #include "mail/desk/forms/attachment_forms.h"
@@ -64,24 +67,35 @@ static bool send_to(const std::string& given, std::string_view text) {
     return false;
 }
 
+// While the user types his letter, others may exchange the file. What comes through a pipe may be on its way
+// together with the file itself.
+static outgoing_file named_file(const std::string& path) {
+    outgoing_file file{.path = path};
+    const file_descriptor found(isatty(STDIN_FILENO) ? path : "", O_PATH);
+    if (found) file.chosen = file_identity(found.get());
+    return file;
+}
+
 bool send_mail_to(std::span<const std::string> arguments) {
+    std::vector<outgoing_file> named;
+    std::vector<std::string> recipients;
+    for (std::size_t at = 0; at < arguments.size(); at++) {
+        if (arguments[at] != "-a")
+            recipients.push_back(arguments[at]);
+        else if (++at < arguments.size())
+            named.push_back(named_file(arguments[at]));
+    }
     const std::string input = read_input();
     if (input.empty()) return false;
     std::string text = compose(input);
 
-    std::vector<outgoing_file> files;
-    std::vector<std::string> recipients;
     bool has_all_files = true;
-    for (std::size_t at = 0; at < arguments.size(); at++) {
-        if (arguments[at] != "-a") {
-            recipients.push_back(arguments[at]);
-        } else if (++at < arguments.size()) {
-            std::string path = arguments[at];
-            if (attachfileval(path) != field_verdict::accepted)
-                has_all_files = false;
-            else if (!path.empty())
-                files.push_back({.path = path});
-        }
+    std::vector<outgoing_file> files;
+    for (outgoing_file& file : named) {
+        if (attachfileval(file.path) != field_verdict::accepted)
+            has_all_files = false;
+        else if (!file.path.empty())
+            files.push_back(std::move(file));
     }
     has_all_files &= add_in_attachments(text, files, attach_as_mime, [](const outgoing_file& file) {
         mail_message("Attaching %s to the mail...", file.path.c_str());
