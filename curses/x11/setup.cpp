@@ -204,6 +204,18 @@ static bool is_rightful_display(Display* display) {
     return is_rightful_server(ConnectionNumber(display), login_user());
 }
 
+// There, he could keep each program waiting.
+static bool is_strangers_port(const std::string& display_name) {
+    constexpr int first_port = 6000;
+    const std::size_t colon = display_name.rfind(':');
+    const std::string host = display_name.substr(0, colon);
+    const bool is_here = host == "localhost" || host == "[::1]" || host.starts_with("127.");
+    return is_here && colon != host.npos &&
+           only_strangers_listen(
+               static_cast<std::uint16_t>(first_port + leading_number(display_name.substr(colon + 1))),
+               login_user());
+}
+
 namespace {
 
 // Whoever listens there need not answer, and the library would wait for him without end. So a child goes
@@ -257,6 +269,7 @@ bool first_visit::found_rightful_server() const {
 
 int x_setup(const std::string& display_name) {
     if (x_windows) return 0;
+    if (is_strangers_port(display_name)) return -1;
     const first_visit visit(display_name);
     if (!visit.found_rightful_server()) return -1;
     x_term = {};

@@ -121,11 +121,13 @@ static std::optional<table_line> find_socket(Match is_wanted) {
     return std::nullopt;
 }
 
-std::optional<uid_t> user_who_listens(std::uint16_t port) {
+static bool listens(const table_line& socket, std::uint16_t port) {
     constexpr char listening[] = "0A";
-    const std::string end = text_format(":%04X", unsigned{port});
-    const auto found = find_socket(
-        [&](const table_line& line) { return line.state == listening && line.own.ends_with(end); });
+    return socket.state == listening && socket.own.ends_with(text_format(":%04X", unsigned{port}));
+}
+
+std::optional<uid_t> user_who_listens(std::uint16_t port) {
+    const auto found = find_socket([&](const table_line& line) { return listens(line, port); });
     return found ? std::optional(found->owner) : std::nullopt;
 }
 
@@ -150,6 +152,18 @@ bool local_peer::may_serve(uid_t user) const {
     return may_speak_for(user) || (connected && owner < first_person);
 }
 
+static bool is_believed(const local_peer& server, const std::string& user) {
+    if (server.may_serve(geteuid())) return true;
+    const passwd* const named = user.empty() ? nullptr : getpwnam(user.c_str());
+    return named && named->pw_uid == server.owner;
+}
+
+bool only_strangers_listen(std::uint16_t port, const std::string& user) {
+    return user_who_listens(port) && !find_socket([&](const table_line& line) {
+               return listens(line, port) && is_believed({true, true, line.owner}, user);
+           });
+}
+
 bool is_rightful_server(int socket, const std::string& user) {
     const local_peer peer = find_local_peer(socket);
     if (!peer.found) {
@@ -157,10 +171,7 @@ bool is_rightful_server(int socket, const std::string& user) {
         const std::optional<table_ends> ends = ends_of(socket);
         return ends && !is_on_this_host(ends->peer_address);
     }
-    if (!peer.connected) return false;
-    if (peer.may_serve(geteuid())) return true;
-    const passwd* const named = user.empty() ? nullptr : getpwnam(user.c_str());
-    return named && named->pw_uid == peer.owner;
+    return peer.connected && is_believed(peer, user);
 }
 
 bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped) {

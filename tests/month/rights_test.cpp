@@ -1826,19 +1826,24 @@ TEST_F(rights, a_window_opens_on_nobody_elses_display) {
         terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:10 zorspl waits");
         carl.wait_for("Waiting");
     }
-    // A refusal comes with its reason. A workstation would start this program.
-    site().as("ann", R"(python3 - << END > ~/out 2>&1 &
+    // A refusal comes with its reason. A workstation would start this program. Ann isn't even asked: silent,
+    // she could keep him waiting.
+    for (const auto& [owner, asked] : {std::pair{"root", "asked\n"}, {"ann", ""}}) {
+        site().as(owner, R"(python3 - << END > out 2>&1 &
 import socket
 listening = socket.create_server(('127.0.0.1', 6011))
-open('../home/ann/refuses', 'w')
+open('refuses', 'w')
 client = listening.accept()[0]
+open('asked', 'w')
 client.recv(400)
 client.send(b'\0\x10\x0b\0\0\0\4\0\x1bvx;;calc.exe\r\r\r')
 END)");
-    site().wait_until_true("[ -e ../home/ann/refuses ]");
-    terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:11 zorspl waits");
-    carl.wait_for("Waiting");
-    EXPECT_EQ(carl.bytes().find("calc"), std::string::npos);
+        site().wait_until_true("[ -e refuses ]");
+        terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:11 zorspl waits");
+        carl.wait_for("Waiting");
+        EXPECT_EQ(carl.bytes().find("calc"), std::string::npos);
+        EXPECT_EQ(site().run("ls asked 2> /dev/null; rm -f asked refuses out"), asked);
+    }
 }
 
 TEST_F(rights, nor_does_anybody_for_a_machine_elsewhere) {
