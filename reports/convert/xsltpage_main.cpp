@@ -85,7 +85,7 @@ static std::string file_address(const std::string& path) {
 // The processor gets it, too. A colleague's pipe would be waited for.
 static file_descriptor hold(const std::string& path) {
     file_descriptor file(open_rightly_named(path, O_PATH));
-    if (is_strangers_pipe(file.get())) {
+    if (file && is_strangers_pipe(file.get())) {
         file.close();
         errno = EACCES;
     }
