@@ -90,7 +90,7 @@ struct io_file_status {
 struct io_answer {
     is_file_info file{};      // info, key 0; records is -1 when unknown
     is_key_desc key{};        // info, key above 0
-    io_file_status status{};  // info, key below 0
+    io_file_status status{};  // info, key below 0; `text` is what no other file has while this one exists
     int locked = 0;           // lock_state
     std::string text;         // temp_name, current_dir, environment, level, and the reason of lock_state
 };

@@ -9,6 +9,7 @@
 #include <limits>
 
 #include "lib/bytes.h"
+#include "lib/descriptor.h"
 
 void put_file_rowid(std::int64_t offset) {
     isrowid = {};
@@ -50,9 +51,17 @@ static int file_status(int fd, io_file_status& status) {
     return 0;
 }
 
+std::string identity_text(int file) {
+    const auto [device, number] = file_identity(file);
+    return std::to_string(device) + ' ' + std::to_string(number);
+}
+
 int file_info(const io_call& call, int slot) {
     if (!call.answer || call.key > 0) return -1;
-    if (call.key < 0) return file_status(call.handle, call.answer->status);
+    if (call.key < 0) {
+        call.answer->text = identity_text(call.handle);
+        return file_status(call.handle, call.answer->status);
+    }
     struct stat file;
     const bool known = slot > 0 && fstat(call.handle, &file) == 0;
     call.answer->file = {.keys = 0,

@@ -10,5 +10,7 @@ void put_file_rowid(std::int64_t offset);
 int get_file_rowid(int fd);  // the file's place into isrowid
 int set_file_rowid(int fd);  // and back
 
+std::string identity_text(int file);  // what no other file has while this one exists
+
 // Answers an information call; `slot` is what a record takes in the file, 0 when that varies.
 int file_info(const io_call& call, int slot);

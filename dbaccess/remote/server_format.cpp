@@ -52,6 +52,7 @@ void net_put_answer(net_bytes& to, const io_answer& answer, int key) {
     net_put_long(to, answer.status.size);
     net_put_long(to, answer.status.modified);
     to.insert(to.end(), answer.status.owner.begin(), answer.status.owner.end());
+    net_put_text(to, answer.text);  // earlier programs read nothing there
 }
 
 // --- reading
@@ -128,6 +129,7 @@ io_answer net_reader::answer(int number) {
         answer.status.modified = long_word();
         const const_bytes owner = take(answer.status.owner.size());
         std::copy(owner.begin(), owner.end(), answer.status.owner.begin());
+        if (!rest.empty()) answer.text = text();  // earlier servers have none
     }
     return answer;
 }

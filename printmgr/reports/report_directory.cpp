@@ -128,7 +128,7 @@ static std::optional<file_status> local_status(int file) {
     struct stat found {};
     if (fstat(file, &found) != 0) return std::nullopt;
     return file_status{found.st_uid,   login_of(found.st_uid), false,
-                       found.st_mtime, found.st_size,          file_identity(file)};
+                       found.st_mtime, found.st_size,          identity_text(file)};
 }
 
 std::optional<file_status> status_without_opening(const std::string& name) {
@@ -186,7 +186,8 @@ std::optional<file_status> stored_file::status() const {
         return std::nullopt;
     const io_file_status& told = answer.status;
     const std::string owner(told.owner.data(), strnlen(told.owner.data(), told.owner.size()));
-    return file_status{told.uid, owner, owner.size() == told.owner.size(), told.modified, told.size};
+    return file_status{told.uid,      owner,     owner.size() == told.owner.size(),
+                       told.modified, told.size, answer.text};
 }
 
 mode_t stored_file::mode_of_copy(const std::string& copy) const {

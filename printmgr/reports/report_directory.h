@@ -31,7 +31,7 @@ struct file_status {
     bool owner_cut = false;  // a file server tells only the beginning of a long name
     std::time_t modified = 0;
     std::int64_t size = 0;
-    std::pair<dev_t, ino_t> identity = {};  // none on a file server
+    std::string identity = {};  // what no other file has; none on an earlier file server
 
     std::string owner_text() const { return owner.empty() ? std::to_string(uid) : owner; }
     bool belongs_to(std::string_view user) const {

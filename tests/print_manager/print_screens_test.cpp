@@ -412,6 +412,9 @@ TEST_F(print_screens, an_ordinary_user_manages_the_reports_of_a_file_server) {
     user.step("la" + enter, remove_question);
     EXPECT_HOLDS(contents("jobs"), "Far 2.600");
     EXPECT_EQ(run("ls far; head -1 far/*; find \"$TMPDIR\" -type f"), "#P1\nPFar\n");
+    user.close("n", remove_question);
+    run("cp -p 'far/#P1' another; mv another 'far/#P1'");
+    user.step("p", "another report has the name now: '#P1'");
 }
 
 TEST_F(print_screens, a_workstation_gets_the_pages_of_an_xml_report_and_a_file) {
