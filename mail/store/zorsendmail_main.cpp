@@ -52,7 +52,7 @@ static std::optional<request> read_arguments(std::span<char*> arguments) {
         if (word == "-g") {
             send_reg = true;
         } else if ((word == "-a" || word == "-b") && has_value) {
-            asked.files.push_back({.path = arguments[++at]});
+            asked.files.push_back(file_for_input(arguments[++at]));
         } else if (word == "-n" && has_value && !asked.files.empty()) {
             asked.files.back().name = arguments[++at];
         } else if (word.starts_with('-')) {

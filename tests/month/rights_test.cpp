@@ -365,14 +365,18 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
             EXPECT_EQ(site().as("ann", "grep -c 'earns 4711' $MAIL; : > $MAIL; true"), sent);
         }
     // Nor does she get one while he types his letter.
-    site().as("carl", "touch figures; umask 077; echo earns 4711 > next");
-    terminal carl = site().at_terminal("carl", "zormail -a figures ann");
-    carl.wait_for("Subject:");
-    site().as("ann", "mv -f next figures");
-    carl.type("Figures\r.\r");
-    carl.wait_for("Another file is called figures");
-    carl.wait_for_end();
-    EXPECT_EQ(site().as("ann", "grep -c 'earns 4711' $MAIL; : > $MAIL; true"), "0\n");
+    for (const std::string sender : {"zormail", "zorsendmail"}) {
+        site().as("carl", "touch figures; umask 077; echo earns 4711 > next");
+        terminal carl = site().at_terminal("carl", sender + " -a figures ann");
+        const std::string reads_input =
+            "grep -q '^0 0x0 ' /proc/" + std::to_string(carl.process()) + "/syscall";
+        site().wait_until_true(reads_input);
+        site().as("ann", "mv -f next figures");
+        carl.type(sender == "zormail" ? "Figures\r.\r" : "Figures\r\4");
+        carl.wait_for("Another file is called figures");
+        carl.wait_for_end();
+        EXPECT_EQ(site().as("ann", "grep -c 'earns 4711' $MAIL; : > $MAIL; true"), "0\n") << sender;
+    }
     site().as("carl", "rm -f figures next");
 }
 

@@ -1,13 +1,11 @@
 // zormail NAME...: the standard input becomes a message. Its first line is the subject, and field lines that
 // follow it at once belong to the header.
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <iostream>
 #include <utility>
 
-#include "lib/descriptor.h"
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
 #include "mail/desk/forms/attachment_forms.h"
@@ -67,15 +65,6 @@ static bool send_to(const std::string& given, std::string_view text) {
     return false;
 }
 
-// While the user types his letter, others may exchange the file. What comes through a pipe may be on its way
-// together with the file itself.
-static outgoing_file named_file(const std::string& path) {
-    outgoing_file file{.path = path};
-    const file_descriptor found(isatty(STDIN_FILENO) ? path : "", O_PATH);
-    if (found) file.chosen = file_identity(found.get());
-    return file;
-}
-
 bool send_mail_to(std::span<const std::string> arguments) {
     std::vector<outgoing_file> named;
     std::vector<std::string> recipients;
@@ -83,7 +72,7 @@ bool send_mail_to(std::span<const std::string> arguments) {
         if (arguments[at] != "-a")
             recipients.push_back(arguments[at]);
         else if (++at < arguments.size())
-            named.push_back(named_file(arguments[at]));
+            named.push_back(file_for_input(arguments[at]));
     }
     const std::string input = read_input();
     if (input.empty()) return false;

@@ -55,6 +55,13 @@ static std::optional<loaded_file> load(const outgoing_file& named) {
     return loaded;
 }
 
+outgoing_file file_for_input(const std::string& path) {
+    outgoing_file file{.path = path};
+    const file_descriptor found(isatty(STDIN_FILENO) ? path : "", O_PATH);
+    if (found) file.chosen = file_identity(found.get());
+    return file;
+}
+
 static std::string name_of(const outgoing_file& file) {
     return std::string(base_name(file.name.empty() ? file.path : file.name));
 }

@@ -20,6 +20,10 @@ struct outgoing_file {
     std::optional<std::pair<dev_t, ino_t>> chosen = {};
 };
 
+// The file of that name. Who types his letter at a terminal gets no other one sent; what comes through a pipe
+// may be on its way together with the file itself.
+outgoing_file file_for_input(const std::string& path);
+
 // These append one file to a message's text; false after a message, with the text unchanged. A MIME part is
 // its header and content: the boundary that follows must bring its own line end with it.
 bool add_in_mime_attachment(std::string& text, const outgoing_file& file);
