@@ -288,6 +288,78 @@ TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_aft
     }
 }
 
+TEST(form_entry, a_correction_keeps_what_was_typed_into_the_other_of_a_fields_inputs) {
+    const customers shop(1, R"(FIELD other PIC X
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+            ACCEPT other @ 3,10 HELP "Other?"
+            IF other = "a" ACCEPT town @ 4,10 HELP "A?" ELSE ACCEPT town @ 5,10 HELP "B?" END-IF
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "cb\r", "B?");
+    press(user, "old\r", "Confirm (Y/N)?");
+    press(user, up, "Other?");
+    press(user, "a\r", "A?");
+    press(user, "new\r", "Confirm (Y/N)?");
+    press(user, yes, "Correct");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 new       5\n");
+}
+
+// An order whose lines a loop enters: a part and, unless that is 0, how many.
+TEST(form_entry, stores_the_lines_of_a_loop_that_are_in_sight) {
+    const std::string order = "e5\r3\r1\r11\r2\r12\r3\r13\r";  // at the question
+    const struct {
+        const char* name;
+        std::string kind, typed, stored;
+    } cases[] = {
+        {"a line that is closed after the user has gone back", "", "e5\r1\r1\r11\r" + up + "1\r0\r" + yes,
+         "0 0 0 0 0 0"},
+        {"the same on a form", "FORM-ENTRY", order + up + "3\r\r\r0\r\r\r" + yes, "1 11 0 0 3 13"},
+        {"lines that the loop doesn't reach any more", "FORM-ENTRY", order + up + "1\r\r\r" + yes,
+         "1 11 0 0 0 0"},
+        {"a form's lines behind F4 in the first one", "FORM-ENTRY", order + up + "\r7\r" + finish + yes,
+         "7 11 2 12 3 13"},
+        {"a form's lines behind Up in the loop", "FORM-ENTRY",
+         order + up + "\r\r" + up + up + "2\r" + finish + yes, "1 11 2 12 0 0"},
+        {"a second record", "FORM-ENTRY", order + yes + "6\r2\r4\r14\r\r" + yes, "4 14 0 0 0 0"},
+        {"a correction's lines, each left with F4", "",
+         order + yes + cancel + "c\r\r7\r21\r8" + finish + finish + yes, "7 21 8 12 3 13"},
+        {"a correction's line that was typed over and is closed then", "",
+         order + yes + cancel + "c\r\r\r21\r" + finish + finish + up + "\r0\r" + finish + finish + yes,
+         "0 11 2 12 3 13"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        const std::string orders =
+            "OBJECT orders TYPE INDEXED FILE 'orders' RECORD order-no PIC 999 parts PIC 9 "
+            "part PIC 99 OCCURS 3 pieces PIC 99 OCCURS 3 END-RECORD KEY order-no UNIQUE ";
+        screen_program program(orders + "FIELD i PIC 9 SCREEN main PRIMARY orders " + test.kind +
+                               R"( ALLOW search entry correct BEFORE OPEN orders CREATE DETAIL
+                ACCEPT order-no @ 2,10
+                ACCEPT parts @ 2,20
+                FOR i = 1 TO parts
+                    ACCEPT part[i] @ i + 3,10 OPTIONAL
+                    ACCEPT pieces[i] @ i + 3,20 WHEN part[i] <> 0
+                END-FOR
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+        program.compile("list", orders + R"(PROCEDURE main
+            EXTRACT orders ALL DETAIL
+                MESSAGE str(part[1]) " " str(pieces[1]) " " str(part[2]) " " str(pieces[2]) " " str(part[3]) " "
+                        str(pieces[3])
+            END-EXTRACT END-PROCEDURE)");
+        terminal user = program.start();
+        user.wait_for("Correct");
+        user.type(test.typed + cancel + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        const std::string stored = program.run_batch("list");
+        EXPECT_TRUE(stored.ends_with(test.stored + "\n")) << stored;
+    }
+}
+
 TEST(form_entry, finishes_with_a_value_that_validations_set_right) {
     const customers shop(0, R"(SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
             ACCEPT code @ 2,10 HELP "Code?"

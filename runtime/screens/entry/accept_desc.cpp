@@ -212,7 +212,15 @@ std::optional<op_link> on_key_statements(const accept_desc& input, int key) {
 // --- its value ---
 
 std::uint8_t* input_storage(const accept_desc& input) {
-    return field_addr(nullptr, input.field(), input.get(rec::subscript), input.get(rec::object));
+    const op_link subscript = input.element == 0 ? input.get(rec::subscript) : 0;
+    return field_addr_ex(nullptr, input.field(), input.get(rec::object), subscript, input.element);
+}
+
+accept_desc of_this_element(accept_desc input) {
+    if (input.get(rec::subscript) == 0) return input;
+    input_storage(input);
+    input.element = curr_sub + 1;
+    return input;
 }
 
 checked_value stored_value(const accept_desc& input) {

@@ -29,6 +29,7 @@ struct accept_desc {
     cust_entry* custom = nullptr;  // never null after get_acc: fields without one share an empty entry
     op_link check_box = 0;         // check_box_rec
     op_link radio_group = 0, radio_button = 0;
+    int element = 0;  // from 1, that it stays with; 0: its subscript chooses one each time
 
     template <class Field>
     auto get(Field place) const {
@@ -77,5 +78,6 @@ struct checked_value {
 checked_value chain_value(op_link chain);
 
 std::uint8_t* input_storage(const accept_desc& input);  // of the element that is accepted
+accept_desc of_this_element(accept_desc input);         // that its subscript chooses now
 checked_value stored_value(const accept_desc& input);
 void store_input(const accept_desc& input, const checked_value& value);  // also in the records that share it

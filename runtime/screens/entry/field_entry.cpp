@@ -52,6 +52,11 @@ struct entry_walk {
     walk_stop again() const { return walk_stop(input.operation); }
     walk_stop onwards() const { return walk_stop(behind_input(input.operation)); }
     walk_stop error_block() const { return walk_stop(table_get(input.operation, op_record::next)); }
+    bool is_on_form() const { return progress && is_form(routine) && mode == free_movement; }
+    // In a loop of a form, where the user finds again what he has entered there.
+    bool keeps_line() const {
+        return progress && is_form(routine) && mode != free_movement && progress->holds_users_line(input);
+    }
     op_link statements() const { return table_get(routine, screen_rec::s_detail); }
     walk_stop run(op_link chain) const;
     walk_stop run_before() const;
@@ -117,9 +122,8 @@ walk_stop entry_walk::run(op_link chain) const {
 
 walk_stop entry_walk::run_before() const {
     if (have_pending_key & button_pending) return walk_ended;
-    const bool on_form = progress && is_form(routine);
-    return unless_left(on_form ? run_before_accept(routine, input, *progress)
-                               : proc_group(routine, input.get(rec::before), mode & mode_rec::entry));
+    return unless_left(is_on_form() ? run_before_accept(routine, input, *progress)
+                                    : proc_group(routine, input.get(rec::before), mode & mode_rec::entry));
 }
 
 // --- before the input ---
@@ -166,9 +170,11 @@ walk_stop entry_walk::finish_from(walk_stop from) const {
 
 // After the finish key, the fields that need no input take their defaults.
 maybe_stop entry_walk::finish_field() {
-    if (!(scr->flags & frame_finishing) || !input.has(rec::optional | closed)) return std::nullopt;
-    const check_result checked = store_default(input);
+    const bool is_kept = keeps_line();
+    if (!(scr->flags & frame_finishing) || !(is_kept || input.has(rec::optional | closed)))
+        return std::nullopt;
     const bool has_error_block = error_block_end(input.operation) != 0;
+    const check_result checked = is_kept ? valid_as_stored(input, has_error_block) : store_default(input);
     if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
     show_field(input, true);
     leave_field(false);
@@ -196,8 +202,8 @@ void entry_walk::show_for_input() {
 
 // On a form also Enter alone takes a new record's value, which statements behind the field may count with.
 bool entry_walk::takes_new_value(input_end end) const {
-    return end.how == accept_unchanged && progress && progress->is_new_record && is_form(routine) &&
-           !input.has(closed) && !input.is_control();
+    return end.how == accept_unchanged && is_on_form() && progress->is_new_record && !input.has(closed) &&
+           !input.is_control();
 }
 
 // A value from the field's own help is taken by every key that leaves the field forwards, as by Enter, and on
@@ -293,7 +299,7 @@ walk_stop entry_walk::after_enter(bool stored) {
         const di_key pointed_at = x_field_id;
         const walk_stop stop = run(validations);
         // A form's new record is checked again before the CONFIRM.
-        const bool checked_later = progress && progress->is_new_record && is_form(routine);
+        const bool checked_later = is_on_form() && progress->is_new_record;
         if (stop == walk_ended || re_enter == 0 || (checked_later && re_enter == re_enter_automatic)) {
             have_pending_key = pending;
             x_field_id = pointed_at;
@@ -321,16 +327,18 @@ walk_stop entry_walk::after_finish_key() {
         scr->flags |= frame_finishing;
         return again();
     }
-    // The user may just have opened or closed by a WHEN or IF what he passes over.
+    // The user may just have opened or closed by a WHEN or IF what he passes over. A form passes its fields
+    // before the CONFIRM.
+    const bool passes_later = is_form(routine) && (!progress || progress->pass == 0);
     const auto pass = [&] {
         walk_stop at = onwards();
         for (; at && at.code() != op_confirm; at = walk_stop(next_on_way(at.operation()))) {
-            if (progress && !is_form(routine)) progress->leap_over(at.operation());
+            if (progress && !passes_later) progress->leap_over(at.operation());
             if (is_input_operation(at.code())) show_passed(get_acc(at.operation(), true), progress);
         }
         return at;
     };
-    if (progress && !is_form(routine))
+    if (progress && !passes_later)
         progress->run(onwards().operation(), pass);
     else
         pass();
@@ -434,6 +442,7 @@ walk_stop entry_walk::enter_field() {
     }
     if (const maybe_stop stop = finish_field()) return *stop;
 
+    if (re_enter == 0 && keeps_line()) re_enter = re_enter_optional;
     show_for_input();
     const input_end end = read_key();
     redisplay = by_mouse = false;
@@ -450,7 +459,7 @@ walk_stop entry_walk::enter_field() {
 
 void show_passed(const accept_desc& input, step_progress* progress) {
     const bool is_cleared = !input.has(rec::no_clear) && !when(input.get(rec::when));
-    if (progress && is_cleared) progress->drop_correction(input);
+    if (progress && is_cleared) progress->pass_closed(input);
     show_field(input, true);
 }
 
@@ -474,6 +483,12 @@ walk_stop proc_behind(op_link left, op_link from) {
 
 walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start) {
     entry_walk walk{routine, mode, start.changed, start.going_back, start.redisplay, start.progress};
-    while (is_input_operation(from.code())) from = walk.turn(from.operation());
+    while (is_input_operation(from.code())) {
+        if (from.operation() < start.first) {
+            start.progress->is_going_back = walk.going_back;
+            break;
+        }
+        from = walk.turn(from.operation());
+    }
     return from;
 }

@@ -12,6 +12,7 @@ struct entry_start {
     bool going_back = false;
     bool redisplay = false;  // the first field was clicked: a check box or radio button acts at once
     step_progress* progress = nullptr;
+    op_link first = 0;  // of a loop's body: what stands before it is entered by the loop's caller
 };
 
 // Enters the run of input operations at a stop; `mode` is free_movement or one of its relatives. Returns the

@@ -19,12 +19,12 @@ step_progress::field_values* step_progress::find(const accept_desc& input) {
 
 step_progress::field_values& step_progress::values_of(const accept_desc& input) {
     if (field_values* const known = find(input)) return *known;
-    return fields[input_storage(input)] = {.input = input.operation, .now = {stored_value(input)}};
+    return fields[input_storage(input)] = {.input = input, .now = {stored_value(input)}};
 }
 
 void step_progress::forget_changed() {
     std::erase_if(fields, [](const auto& field) {
-        const accept_desc input = get_acc(field.second.input, false);
+        const accept_desc& input = field.second.input;
         return input_storage(input) != field.first || field.second.now.value != stored_value(input);
     });
 }
@@ -34,7 +34,7 @@ bool step_progress::note_program(const accept_desc& input, field_values& field) 
     checked_value stored = stored_value(input);
     if (stored == field.now.value) return false;
     field.now = {std::move(stored), by_program};
-    field.before.clear();
+    field.turns.clear();
     return true;
 }
 
@@ -47,15 +47,17 @@ static op_link input_place(const accept_desc& input) {
 
 // What the field held behind an input, which is what it held before the next one.
 static step_progress::held_value& held_from(step_progress::field_values& field,
-                                            std::map<op_link, step_progress::held_value>::iterator next) {
-    return next == field.before.end() ? field.now : next->second;
+                                            std::map<op_link, step_progress::turn>::iterator next) {
+    return next == field.turns.end() ? field.now : next->second.before;
 }
 
-// An element that the program chooses by a variable may be another one by now: what it holds stays.
+// Outside a loop, an element that the program chooses by a variable may be another one by now: what it holds
+// stays.
 static bool has_own_place(const accept_desc& input) {
     const op_link subscript = input.get(accept_rec::subscript);
-    return subscript == 0 || (table_get(subscript, op_record::code) == op_push_literal &&
-                              table_get(subscript, op_record::next) == 0);
+    return subscript == 0 || input.element != 0 ||
+           (table_get(subscript, op_record::code) == op_push_literal &&
+            table_get(subscript, op_record::next) == 0);
 }
 
 // None when something else stands in its place by now.
@@ -67,38 +69,92 @@ static di_field* field_in_sight(const accept_desc& input) {
     return is_own ? field : nullptr;
 }
 
-void step_progress::put_aside(const accept_desc& input, field_values& field) {
-    const auto turn = field.before.find(input.operation);
-    held_value given = std::exchange(held_from(field, std::next(turn)), std::move(turn->second));
-    field.before.erase(turn);
-    if (field.now.value != stored_value(input)) store_input(input, field.now.value);
-    di_field* const shown = field_in_sight(input);
-    aside[input.operation] = {std::move(given), shown != nullptr};
-    if (shown) update_field(shown, 0, 0, -1, -1, "");  // before the statements draw in its place
+static void clear_from_sight(const accept_desc& input) {
+    if (di_field* const field = field_in_sight(input); field && field->type == di_input_field)
+        destroy_field(field);
 }
 
-void step_progress::put_in(const accept_desc& input, const held_value& given) {
-    field_values& field = values_of(input);
-    if (note_program(input, field)) return;
-    held_value& held = held_from(field, field.before.lower_bound(input.operation));
-    const held_value before = std::exchange(held, given);
-    field.before.emplace(input.operation, before);
-    if (field.now.value != stored_value(input)) store_input(input, field.now.value);
+step_progress::turns::iterator step_progress::put_aside(field_values& field, turns::iterator at) {
+    const auto [operation, given] = std::move(*at);
+    const auto next = field.turns.erase(at);
+    held_value held = std::exchange(held_from(field, next), given.before);
+    if (field.now.value != stored_value(given.input)) store_input(given.input, field.now.value);
+    // Before the statements draw in its place. The lines of a loop stay in sight until it has ended.
+    di_field* const shown = given.pass == 0 ? field_in_sight(given.input) : nullptr;
+    aside[{operation, input_storage(given.input)}] = {given.input, std::move(held), given.pass,
+                                                      shown != nullptr};
+    if (shown) update_field(shown, 0, 0, -1, -1, "");
+    return next;
+}
+
+void step_progress::put_in(const given_value& given) {
+    field_values& field = values_of(given.input);
+    if (note_program(given.input, field)) return;
+    const op_link place = input_place(given.input);
+    held_value& held = held_from(field, field.turns.lower_bound(place));
+    field.turns.emplace(place, turn{given.input, std::exchange(held, given.held), given.pass});
+    if (field.now.value != stored_value(given.input)) store_input(given.input, field.now.value);
+}
+
+void step_progress::put_aside_behind(op_link from, const std::function<bool(const turn&)>& may_be_left_out) {
+    for (auto& [storage, field] : fields) {
+        for (auto at = field.turns.end(); at != field.turns.upper_bound(from);) {
+            if (!may_be_left_out((--at)->second)) continue;
+            if (note_program(at->second.input, field)) break;
+            at = put_aside(field, at);
+        }
+    }
+}
+
+bool step_progress::come_back(op_link place, const std::uint8_t* storage) {
+    const auto given = aside.find({place, storage});
+    if (given == aside.end()) return false;
+    put_in(given->second);
+    aside.erase(given);
+    return true;
 }
 
 // --- the turns ---
 
 void step_progress::begin_turn(const accept_desc& input) {
     const op_link place = input_place(input);
+    if (pass != 0) return begin_line(of_this_element(input), place);
     reach(place);
     for (further_page& page : pages)
         if (page.place == 0) page.is_due = true;  // the input's VALIDATIONS may call it again
     field_values& field = values_of(input);
     note_program(input, field);
-    field.input = input.operation;
-    while (is_new_record && !field.before.empty() && field.before.rbegin()->first > place)
-        put_aside(get_acc(field.before.rbegin()->first, false), field);
-    if (has_own_place(input)) field.before.try_emplace(place, field.now);
+    field.input = input;
+    // A correction shows there what a later input of the field has given.
+    held_value before = field.now;
+    while (!field.turns.empty() && field.turns.rbegin()->first > place) {
+        const auto last = std::prev(field.turns.end());
+        if (is_new_record) {
+            put_aside(field, last);
+            before = field.now;
+        } else {
+            before = std::move(last->second.before);
+            field.turns.erase(last);
+        }
+    }
+    if (has_own_place(input)) field.turns.try_emplace(place, turn{input, std::move(before)});
+}
+
+// What the user has entered behind it in this pass comes back when he reaches that.
+void step_progress::begin_line(const accept_desc& input, op_link place) {
+    put_aside_behind(place, [&](const turn& behind) { return behind.pass >= pass; });
+    const bool comes_back = come_back(place, input_storage(input));
+    field_values& field = values_of(input);
+    note_program(input, field);
+    field.input = input;
+    if (field.is_shared) return;
+    const auto [at, is_first] = field.turns.try_emplace(place, turn{input, field.now, pass});
+    if (is_first) return;
+    at->second.is_again = comes_back || at->second.pass == pass;
+    at->second.pass = pass;
+    if (at->second.is_again) return;
+    field.is_shared = true;
+    field.turns.erase(at);
 }
 
 void step_progress::end_turn(const accept_desc& input) {
@@ -108,7 +164,7 @@ void step_progress::end_turn(const accept_desc& input) {
 
 void step_progress::give_default(const accept_desc& input) {
     field_values& field = values_of(input);
-    if (has_own_place(input)) field.before.try_emplace(input_place(input), field.now);
+    if (has_own_place(input)) field.turns.try_emplace(input_place(input), turn{input, field.now});
     store_default(input);
     field.now.value = stored_value(input);
 }
@@ -118,75 +174,41 @@ void step_progress::note_users_value(const accept_desc& input) {
     values_of(input).now = {stored_value(input), by_user};
 }
 
-// Whether an IF may leave out that operation. None when it doesn't stand in the DETAIL itself.
-static std::optional<bool> may_leave_out(op_link routine, op_link call) {
-    op_link end = 0;  // the last operation that a condition may pass over
-    for (const op_link operation :
-         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
-        if (operation == call) return call <= end;
-        switch (table_get(operation, op_record::code)) {
-            case op_if:
-                end = std::max<op_link>(end, table_get(operation, op_if_operands::false_target));
-                break;
-            case op_jump: end = std::max<op_link>(end, table_get(operation, op_jump_operands::target)); break;
-            case op_switch: end = ~op_link{}; break;
-            default: break;
-        }
-    }
-    return std::nullopt;
-}
-
 void step_progress::leave(op_link from) {
-    if (is_new_record) put_aside_behind(from);
+    if (!is_new_record || pass != 0) return;
+    put_aside_behind(from, [](const turn& behind) {
+        const bool may_be_closed = behind.input.get(accept_rec::when) != 0;
+        return behind.pass == 0 && (may_be_closed || behind.input.has(accept_rec::conditional));
+    });
 }
 
 void step_progress::begin_again() {
     leave(0);
-    for (auto& [operation, given] : aside) given.is_shown = false;
+    for (auto& [place, given] : aside) given.is_shown = false;
 }
 
-void step_progress::put_aside_behind(op_link from) {
-    for (auto& [storage, field] : fields) {
-        std::vector<op_link> behind;
-        for (auto turn = field.before.upper_bound(from); turn != field.before.end(); ++turn)
-            behind.insert(behind.begin(), turn->first);
-        for (const op_link operation : behind) {
-            const accept_desc input = get_acc(operation, false);
-            const bool may_be_left_out =
-                is_new_record ? input.has(accept_rec::conditional) || input.get(accept_rec::when) != 0
-                              : may_leave_out(scr->routine, operation).value_or(false);
-            if (!may_be_left_out || input_storage(input) != storage) continue;
-            if (note_program(input, field)) break;
-            put_aside(input, field);
-        }
+void step_progress::pass_closed(const accept_desc& input) {
+    const input_and_storage itself{input_place(input), input_storage(input)};
+    if (pass == 0) {
+        field_values* const field = find(input);
+        if (!field || !field->turns.contains(itself.first) || note_program(input, *field)) return;
+        put_aside(*field, field->turns.find(itself.first));
+        // Only the typed value itself closes it.
+        if (when(input.get(accept_rec::when))) return void(come_back(itself.first, itself.second));
     }
-}
-
-void step_progress::drop_correction(const accept_desc& input) {
-    field_values* const field = is_new_record ? nullptr : find(input);
-    if (!field || field->input != input.operation || field->now.value != stored_value(input)) return;
-    const auto turn = field->before.find(input.operation);
-    if (turn == field->before.end()) return;
-    store_input(input, turn->second.value);
-    if (when(input.get(accept_rec::when))) {  // only the typed value itself closes it
-        store_input(input, field->now.value);
-        return;
-    }
-    field->now = std::move(turn->second);
-    field->before.erase(turn);
+    aside.erase(itself);
 }
 
 void step_progress::reach(op_link stop, op_link last_ahead) {
-    if (aside.empty()) return;
-    for (auto at = aside.begin(); at != aside.end() && at->first <= last_ahead; at = aside.erase(at)) {
-        const accept_desc input = get_acc(at->first, true);
-        if (at->first >= stop) {
-            put_in(input, at->second.held);
-            if (at->second.is_shown) show_field(input, false);
+    if (aside.empty() || pass != 0) return;
+    for (auto at = aside.begin(); at != aside.end() && at->first.first <= last_ahead; at = aside.erase(at)) {
+        const op_link place = at->first.first;
+        if (place >= stop) {
+            put_in(at->second);
+            if (at->second.is_shown) show_field(get_acc(place, true), false);
             continue;
         }
-        if (di_field* const field = field_in_sight(input); field && field->type == di_input_field)
-            destroy_field(field);
+        clear_from_sight(at->second.input);
         went_on.erase(went_on.lower_bound(stop), went_on.end());  // may have counted with it
     }
     refresh_window();
@@ -208,11 +230,36 @@ bool step_progress::is_as_left(const accept_desc& input) {
     return field && field->now.value == stored_value(input);
 }
 
+bool step_progress::holds_users_line(const accept_desc& input) {
+    const field_values* const field = pass != 0 ? find(input) : nullptr;
+    if (!field || field->now.source != by_user) return false;
+    const auto at = field->turns.find(input_place(input));
+    return at != field->turns.end() && at->second.is_again;
+}
+
 // --- further pages ---
 
 // Else a library has the page: its fields are its own, and it gives values back by its RETURNING.
 static bool is_in_current_table(const std::uint8_t* operation) {
     return operation >= head && operation < head + head_length;
+}
+
+// Whether an IF may leave out that operation. None when it doesn't stand in the DETAIL itself.
+static std::optional<bool> may_leave_out(op_link routine, op_link call) {
+    op_link end = 0;  // the last operation that a condition may pass over
+    for (const op_link operation :
+         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
+        if (operation == call) return call <= end;
+        switch (table_get(operation, op_record::code)) {
+            case op_if:
+                end = std::max<op_link>(end, table_get(operation, op_if_operands::false_target));
+                break;
+            case op_jump: end = std::max<op_link>(end, table_get(operation, op_jump_operands::target)); break;
+            case op_switch: end = ~op_link{}; break;
+            default: break;
+        }
+    }
+    return std::nullopt;
 }
 
 further_page& step_progress::page_of(const std::uint8_t* call) {
@@ -234,34 +281,68 @@ further_page& step_progress::page_of(const std::uint8_t* call) {
     return pages.emplace_back(std::move(page));
 }
 
+static bool lies_ahead(walk_stop stop, op_link place) {
+    return stop == backed_out || (stop.at_operation() && stop.operation() < place);
+}
+
+// What the user has entered there is dropped where a loop hasn't come to it any more.
+void step_progress::end_loops(walk_stop stop) {
+    for (auto at = aside.begin(); at != aside.end();) {
+        if (at->second.pass == 0) {
+            ++at;
+            continue;
+        }
+        if (lies_ahead(stop, at->first.first))
+            put_in(at->second);
+        else
+            clear_from_sight(at->second.input);
+        at = aside.erase(at);
+    }
+    refresh_window();
+}
+
 walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& statements) {
+    if (runs_from != 0) return statements();  // behind a field of a loop
     for (further_page& page : pages) {
         if (page.place == 0) continue;
         page.is_due = from != 0 && page.place >= from;
         if (page.is_due) page.put_aside();
     }
-    if (from != 0 && !is_new_record) put_aside_behind(from);
+    if (from != 0)
+        put_aside_behind(from, [&](const turn& behind) {
+            return behind.pass != 0 || (!is_new_record && behind.input.has(accept_rec::conditional));
+        });
     const scoped_value running(runs_from, from);
     const walk_stop stop = statements();
     for (auto page = pages.begin(); page != pages.end();) {
         const auto due = page++;
         if (due->place == 0 || !std::exchange(due->is_due, false)) continue;
-        const bool lies_ahead = stop == backed_out || (stop.at_operation() && stop.operation() < due->place);
-        if (lies_ahead || !due->may_be_left_out) {
+        if (lies_ahead(stop, due->place) || !due->may_be_left_out) {
             due->come_back();
         } else {
             due->drop();
             pages.erase(due);
         }
     }
+    end_loops(stop);
     return stop;
 }
 
 void step_progress::leap_over(op_link operation) {
     if (is_input_operation(table_get(operation, op_record::code))) {
-        if (when(get_acc(operation, false).get(accept_rec::when))) reach(operation, operation);
+        const accept_desc input = get_acc(operation, false);
+        if (!when(input.get(accept_rec::when))) return;
+        if (pass != 0)
+            come_back(operation, input_storage(input));
+        else
+            reach(operation, operation);
         return;
     }
+    // The lines of a loop stand before what follows it.
+    const op_link next = table_get(operation, op_record::next);
+    for (auto line = aside.lower_bound({operation, nullptr});
+         line != aside.end() && (next == 0 || line->first.first < next); line = aside.erase(line))
+        put_in(line->second);
     for (further_page& page : pages)
         if (page.place == operation && std::exchange(page.is_due, false)) page.come_back();
 }
@@ -270,18 +351,18 @@ void further_page::note_values() {
     values.clear();
     if (!is_in_current_table(call)) return;
     for (const auto& [storage, field] : progress.fields) {
-        if (field.before.empty()) continue;
-        accept_desc input = get_acc(field.before.begin()->first, false);
-        if (input_storage(input) != storage || is_local(table_at(input.field()))) continue;
-        checked_value given = stored_value(input);
-        values.push_back({std::move(input), field.before.begin()->second.value, std::move(given)});
+        if (field.turns.empty()) continue;
+        const step_progress::turn& first = field.turns.begin()->second;
+        if (input_storage(first.input) != storage || is_local(table_at(first.input.field()))) continue;
+        values.push_back({first.input, first.before.value, stored_value(first.input)});
     }
     for (const further_page& page : progress.pages)
         values.insert(values.end(), page.values.begin(), page.values.end());
 }
 
 void further_page::show() const {
-    for (const given_value& value : values) show_field(value.input, true);
+    for (const given_value& value : values)
+        if (value.input.element == 0) show_field(value.input, true);
 }
 
 void further_page::put_aside() {

@@ -32,23 +32,38 @@ struct step_progress {
         value_source source = by_default;
         bool operator==(const held_value&) const = default;
     };
+    // An input on the user's way.
+    struct turn {
+        accept_desc input;
+        held_value before;  // what its field has held
+        int pass = 0;       // of a loop; else 0
+        bool is_again = false;
+    };
     struct field_values {
-        op_link input;   // that has had it last
-        held_value now;  // as the step has left it: the program may have changed it since
-        std::map<op_link, held_value> before = {};  // each of its inputs on the way
+        accept_desc input;  // that has had it last
+        held_value now;     // as the step has left it: the program may have changed it since
+        std::map<op_link, turn> turns = {};
+        bool is_shared = false;  // by passes of a loop, which have no value to come back to
+
+        bool is_in_loop() const { return is_shared || (!turns.empty() && turns.rbegin()->second.pass != 0); }
     };
 
     struct given_value {
+        accept_desc input;
         held_value held;
+        int pass = 0;
         bool is_shown = false;
     };
+    using input_and_storage = std::pair<op_link, const std::uint8_t*>;
 
     bool is_new_record = true;
     std::map<const std::uint8_t*, field_values> fields = {};  // by their storage
-    std::map<op_link, given_value> aside = {};                // by the inputs that have given them
+    std::map<input_and_storage, given_value> aside = {};
     std::map<op_link, walk_stop> went_on = {};  // of a form: from a field, and from the statements behind it
     std::list<further_page> pages = {};
-    op_link runs_from = 0;  // the statements of the DETAIL that run; else 0
+    op_link runs_from = 0;       // the statements of the DETAIL that run; else 0
+    int pass = 0, passes = 0;    // of their loops: that in which the user is, else 0; so far
+    bool is_going_back = false;  // out of a loop
 
     field_values& values_of(const accept_desc& input);  // noted when they aren't known yet
     void forget_changed();                              // what the program has changed since begins anew
@@ -61,12 +76,13 @@ struct step_progress {
     // And have ended there, or at the CONFIRM. What lies further ahead than `last_ahead` stays aside.
     void reach(op_link stop = ~op_link{}, op_link last_ahead = ~op_link{});
     void note_end(op_link from, walk_stop end);  // of statements, unless they lead back
-    // The field is closed by now, and shown empty: it keeps what the record holds.
-    void drop_correction(const accept_desc& input);
+    void pass_closed(const accept_desc& input);  // by its WHEN
 
     // It still holds its default, which may be another by now.
     bool follows_default(const accept_desc& input);
     bool is_as_left(const accept_desc& input);  // in a record that is corrected
+    // In a loop: the user comes back to what he has entered there.
+    bool holds_users_line(const accept_desc& input);
 
     // Runs statements of the DETAIL, which may call its further pages, or leave out what was typed there.
     walk_stop run(op_link from, const std::function<walk_stop()>& statements);
@@ -74,11 +90,15 @@ struct step_progress {
     void leap_over(op_link operation);                // by the finish key; it stands on the user's way
 
   private:
+    using turns = std::map<op_link, turn>;
     field_values* find(const accept_desc& input);
     bool note_program(const accept_desc& input, field_values& field);
-    void put_aside(const accept_desc& input, field_values& field);
-    void put_aside_behind(op_link from);
-    void put_in(const accept_desc& input, const held_value& given);
+    turns::iterator put_aside(field_values& field, turns::iterator turn);
+    void put_aside_behind(op_link from, const std::function<bool(const turn&)>& may_be_left_out);
+    void put_in(const given_value& given);
+    bool come_back(op_link place, const std::uint8_t* storage);
+    void begin_line(const accept_desc& input, op_link place);
+    void end_loops(walk_stop stop);
 };
 
 // One without a file of its own, which has stored what was typed.

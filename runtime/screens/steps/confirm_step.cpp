@@ -23,7 +23,8 @@ walk_stop last_checks(op_link routine, bool& clicked, step_progress* progress) {
     walk_stop stop = have_pending_key && scr->field ? proc_pending_key(clicked) : walk_ended;
     if (stop == walk_ended && progress && is_form(routine)) {
         stop = pass_rest_of_form(routine, *progress);
-        if (re_enter == 0 && is_input_operation(stop.code())) re_enter = re_enter_mandatory;
+        if (re_enter == 0 && is_input_operation(stop.code()) && !progress->is_going_back)
+            re_enter = re_enter_mandatory;
     }
     if (stop != walk_ended)
         stop_finishing();

@@ -79,11 +79,9 @@ class kept_values {
   public:
     explicit kept_values(const step_progress& progress) {
         for (const auto& [storage, field] : progress.fields) {
-            if (field.now.source != step_progress::by_user) continue;
-            accept_desc input = get_acc(field.input, false);
-            if (input_storage(input) != storage) continue;
-            checked_value value = stored_value(input);
-            values.push_back({std::move(input), std::move(value), field, field.now});
+            if (field.now.source != step_progress::by_user || field.is_in_loop()) continue;
+            if (input_storage(field.input) != storage) continue;
+            values.push_back({field.input, stored_value(field.input), field, field.now});
         }
     }
     void put_back() const {

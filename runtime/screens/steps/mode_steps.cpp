@@ -207,9 +207,11 @@ static walk_stop run_statements(mode_step& step, op_link from) {
 
 static walk_stop take_fields(mode_step& step, walk_stop stop) {
     const scoped_value drawing(di_drawing_for, step.input_drawing);
+    const bool going_back = std::exchange(step.going_back, false);
+    const bool out_of_loop = std::exchange(step.progress.is_going_back, false);
     return proc_entry(step.routine, stop, step.entry_mode(),
                       {.changed = &step.changed,
-                       .going_back = std::exchange(step.going_back, false),
+                       .going_back = going_back || out_of_loop,
                        .redisplay = std::exchange(step.clicked, false),
                        .progress = &step.progress});
 }

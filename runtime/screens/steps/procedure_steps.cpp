@@ -8,6 +8,7 @@
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 
 static walk_stop resume(walk_stop stop) {
@@ -53,9 +54,16 @@ void procedure(op_link routine) {
     scr->flags &= ~frame_review_line;
 }
 
-static walk_stop enter_or_show(op_link routine, walk_stop stop, int mode_flags) {
-    if (mode_flags & input_modes)
-        return proc_entry(routine, stop, mode_flags & mode_rec::entry ? new_entry : free_movement);
+static walk_stop enter_or_show(op_link routine, op_link first, walk_stop stop, int mode_flags,
+                               step_progress* progress) {
+    if (mode_flags & input_modes) {
+        entry_start start;
+        if (progress)
+            start = {.going_back = std::exchange(progress->is_going_back, false),
+                     .progress = progress,
+                     .first = first};
+        return proc_entry(routine, stop, mode_flags & mode_rec::entry ? new_entry : free_movement, start);
+    }
     const op_link input = stop.operation();
     show_field(get_acc(input, true), true);
     return walk_stop(behind_input(input));
@@ -68,12 +76,22 @@ static int flags_of_current_mode(op_link routine) {
     return is_screen || !scr->has_modes() || (flags & input_modes) ? flags : mode_rec::entry;
 }
 
+// Of the step whose DETAIL runs a loop now.
+static step_progress* progress_in_loop() {
+    step_progress* const progress =
+        running_step && running_step->frame == scr ? running_step->progress : nullptr;
+    return progress && progress->runs_from != 0 ? progress : nullptr;
+}
+
 walk_stop take_user_steps(op_link routine, op_link first, walk_stop stop, int mode_flags) {
+    step_progress* const progress = progress_in_loop();
+    int outside = 0;
+    const scoped_value pass(progress ? progress->pass : outside, progress ? ++progress->passes : 0);
     while (stop.at_operation()) {
         reset_cbuf();
         if (!is_input_operation(stop.code()) || stop.operation() < first) return stop;
         if (mode_flags == 0) mode_flags = flags_of_current_mode(routine);
-        stop = resume(enter_or_show(routine, stop, mode_flags));
+        stop = resume(enter_or_show(routine, first, stop, mode_flags, progress));
     }
     return stop;
 }
