@@ -4,6 +4,7 @@
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
+#include "compiler/definitions/objects.h"
 #include "compiler/expressions/expression_parts.h"
 #include "compiler/expressions/operand_counts.h"
 #include "compiler/select/select_policy.h"
@@ -124,6 +125,47 @@ void check_comparisons(code_link chain) {
         check_comparison(values.end()[-2], values.back(), flags, alone);
         values.resize(values.size() - (flags & op_condition::keep_left ? 1 : 2));
     }
+}
+
+// --- records ---
+
+// A name without its object is that of the ordinary objects, if one of them has the field.
+static bool is_of_record(code_link operation, code_link object) {
+    const code_link field = get_code(operation, op_push_field_operands::field);
+    const code_link prefix = get_code(operation, op_push_field_operands::object);
+    const auto is_apart = [](code_link of) {
+        return (get_code(of, object_rec::o_flags) & object_rec::no_joins) != 0;
+    };
+    if (!in_object(object, field) || (prefix != 0 && prefix != object)) return false;
+    if (prefix != 0 || !is_apart(object)) return true;
+    const auto links = code_list(get_code(field, field_rec::f_join), fldobj_rec::fo_join);
+    return std::ranges::all_of(
+        links, [&](code_link link) { return is_apart(get_code(link, fldobj_rec::fo_object)); });
+}
+
+// Functions may find out something new for each record.
+static bool may_tell_records_apart(code_link chain, code_link object) {
+    return std::ranges::any_of(code_list(chain, op_record::next), [object](code_link operation) {
+        switch (get_code(operation, op_record::code)) {
+            case op_push_field:
+                return is_of_record(operation, object) ||
+                       may_tell_records_apart(get_code(operation, op_push_field_operands::subscript), object);
+            case op_push_literal:
+            case op_push_typed:
+            case op_push_text:
+            case op_compare:
+            case op_and:
+            case op_or: return false;
+            default:
+                return operands_taken(operation) == 0 || get_code(operation, op_record::code) == op_function;
+        }
+    });
+}
+
+void check_record_condition(code_link chain, code_link object) {
+    if (chain == 0 || object == 0 || may_tell_records_apart(chain, object)) return;
+    const reports_behind end;
+    warn_msg("The condition names no field of the object", code_text(get_code(object, object_rec::o_name)));
 }
 
 // --- dates ---

@@ -35,5 +35,6 @@ void check_compared(code_link field, double value, int outcomes);  // of op_cond
 void check_compared(code_link field, std::string_view text, int outcomes);
 // Of two values that meet, of which one has the name.
 void check_moments(column_type a, column_type b, std::string_view name);
+void check_record_condition(code_link condition, code_link object);  // which chooses among its records
 void check_short_date();
 code_link pushed_field(code_link operation);  // 0 when it pushes none

@@ -5,7 +5,7 @@
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
-#include "compiler/expressions/expressions.h"
+#include "compiler/expressions/expression_parts.h"
 #include "compiler/select/selects.h"
 #include "compiler/statements/key_clauses.h"
 #include "compiler/statements/lock_levels.h"
@@ -134,7 +134,10 @@ static bool extract_clause(extract_state& state) {
             if (getword() != kw_when) put_back();
             condition_clause(once(state.extract, extract_rec::finish));
             return true;
-        case kw_when: condition_clause(once(state.extract, extract_rec::when)); return true;
+        case kw_when:
+            if (condition_clause(once(state.extract, extract_rec::when)) == 0)
+                check_record_condition(get_code(state.extract, extract_rec::when), state.object);
+            return true;
         default: return false;
     }
 }
