@@ -3,8 +3,10 @@
 // A target names the operation behind which to go on, never the one to go to: it is always the latest
 // operation of the chain at the time the target is known.
 #include <algorithm>
+#include <vector>
 
 #include "compiler/clauses.h"
+#include "compiler/definitions/fields.h"
 #include "compiler/expressions/expression_parts.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/statements.h"
@@ -186,12 +188,27 @@ static code_link step_chain(code_link assignment, code_link value) {
     return endproc();
 }
 
+static std::vector<code_link> counting;  // the fields of the loops around
+
+namespace {
+
+struct counting_loop {
+    explicit counting_loop(code_link field) { counting.push_back(field); }
+    ~counting_loop() { counting.pop_back(); }
+    counting_loop(const counting_loop&) = delete;
+};
+
+}  // namespace
+
 void dofor() {
     const code_link assignment = doset(true);
     if (assignment == 0) {
         nextstat();
         return;
     }
+    const code_link field = get_code(assignment, op_set_operands::field);
+    if (get_code(field, field_rec::f_occurs) == 1 && std::ranges::count(counting, field) != 0)
+        warn_msg("The loop around this one counts with the same field", name_of_field(field));
     const bool down = skip_word(kw_down);
     if (getword() != kw_to) {
         statement_fault(ce_syntax);
@@ -203,7 +220,10 @@ void dofor() {
     const code_link value = next_value(assignment, down);
     skip_word(kw_detail);
     conditional_code depth(1);
-    put_code(loop, op_while_operands::body, block_chain({kw_end, kw_end_for}));
+    {
+        const counting_loop loop_of_field(field);
+        put_code(loop, op_while_operands::body, block_chain({kw_end, kw_end_for}));
+    }
     put_code(loop, op_while_operands::step, step_chain(assignment, value));
     close_block({kw_end, kw_end_for}, "END-FOR missing");
     gendeb(kw_end_for);
