@@ -55,12 +55,22 @@ static std::string_view text_of(code_link literal) {
     return {reinterpret_cast<const char*>(start), get_code(literal, op_literal_operands::desc)};
 }
 
+static void check_units(column_type a, column_type b, std::string_view name) {
+    if ((a == column_type::date && has_date_and_time(b)) || (b == column_type::date && has_date_and_time(a)))
+        warn_msg("A DATE counts days, a DATE-TIME seconds", name);
+}
+
 void check_moments(column_type a, column_type b, std::string_view name) {
     if (!of_program()) return;
     if (has_date_and_time(a) && has_date_and_time(b) && a != b)
         warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", name);
-    if ((a == column_type::date && has_date_and_time(b)) || (b == column_type::date && has_date_and_time(a)))
-        warn_msg("A DATE counts days, a DATE-TIME seconds", name);
+    check_units(a, b, name);
+}
+
+void check_moments_in_enquiry(word_id operation, column_type left, column_type right) {
+    constexpr word_id comparisons[] = {kw_equal,         kw_not_equal,  kw_greater_sign, kw_less_sign,
+                                       kw_greater_equal, kw_less_equal, kw_between};
+    if (!of_program() && std::ranges::count(comparisons, operation) > 0) check_units(left, right, word);
 }
 
 // What a single operation pushes.

@@ -36,5 +36,7 @@ void check_compared(code_link field, std::string_view text, int outcomes);
 // Of two values that meet, of which one has the name.
 void check_moments(column_type a, column_type b, std::string_view name);
 void check_record_condition(code_link condition, code_link object);  // which chooses among its records
+// Of the values on both sides of an operator; a program's are checked when all of its condition is known.
+void check_moments_in_enquiry(word_id operation, column_type left, column_type right);
 void check_short_date();
 code_link pushed_field(code_link operation);  // 0 when it pushes none

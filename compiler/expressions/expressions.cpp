@@ -365,6 +365,7 @@ static int rest_of_expression(std::uint32_t mode) {
         if (next != step::more) return next == step::failed;
         const word_id operation = wordid;
         if (get_operand(mode)) return 1;
+        check_moments_in_enquiry(operation, type.get(), shape.type);
         type.add(operation, shape.type);
         const column_type of_operand = std::exchange(shape.type, type.get());
         if (of_operand != shape.type) shape.subject = shape.type;
