@@ -6,6 +6,7 @@
 //   page count LF           ten digits
 //   form type LF
 //   80 blanks LF FF         room for the print manager's access list
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 
 #include "display/widgets/dialogs.h"
 #include "lib/character_columns.h"
+#include "lib/held_file.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -261,12 +263,14 @@ int fin_sf(spool_ctx& report) {
     }
     if (report.print_ctx) end_print_job(report);
     end_xml_view(report);
+    const bool to_print = report.is_xml() && (report.flags & sf_to_printer) && !report.printer.empty();
+    // Goes to the converter: while the program ran, others may have given the report's name to a private one.
+    const file_descriptor written(to_print ? open(system_name(report.fd).c_str(), O_RDONLY) : -1);
     release(report);
 
-    const bool to_print = report.is_xml() && (report.flags & sf_to_printer) && !report.printer.empty();
     const bool has_served =
-        to_print ? report.write_error == 0 &&
-                       print_xml(report.full_path, report.printer, report.form_type, 0, 0, 0) == 0
+        to_print ? report.write_error == 0 && print_xml(report.full_path, report.printer, report.form_type, 0,
+                                                        0, 0, written.get()) == 0
                  : (report.flags & sf_viewed) && (report.flags & sf_view_only) && report.write_error == 0;
     if (has_served) {
         remove_files(report);

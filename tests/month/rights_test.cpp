@@ -378,6 +378,23 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
         EXPECT_EQ(site().as("ann", "grep -c 'earns 4711' $MAIL; : > $MAIL; true"), "0\n") << sender;
     }
     site().as("carl", "rm -f figures next");
+
+    // Nor is one printed that gets the name of a report while that is being written.
+    site().write_file("../programs/prints_later.spl", R"(
+        PROCEDURE main REPORT "Prices" DIRECT "shared" PRINT "earns 815" COMMAND "sh" PARAMETERS "exchange"
+        END-PROCEDURE)");
+    site().as("carl", "cd ../programs; zorcmp -ln prints_later");
+    for (const auto& [exchange, printed] :
+         {std::pair{"", "earns 815\n"},
+          {R"(umask 077; name=$(ls reports/*.xml); sed s/815/4711/ $name > full
+              echo '</page_detail></report>' >> full; mv -f full $name)",
+           ""}}) {
+        site().write_file("exchange", exchange);
+        site().as("carl", "rm -f reports/*; touch paper");
+        run("prints_later");
+        EXPECT_EQ(site().run("grep -o 'earns.*[0-9]' paper; rm paper exchange; true"), printed);
+    }
+    site().run("rm -f reports/*");
 }
 
 // Ann's stylesheet draws carl's private report, and he opens hers.
