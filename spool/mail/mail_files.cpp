@@ -7,6 +7,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/mail/mail.h"
+#include "spool/writer/output.h"
 
 static std::string name_of(std::string_view text) {
     return std::string(strip_trail(before_nul(text)));
@@ -71,7 +72,7 @@ int mail_attach(std::string_view given_path, std::string_view given_name, bool i
     const std::string path = name_of(given_path), name = name_of(given_name);
     if (!message || path.empty()) return -1;
     std::string found = find_file(path);
-    if (found.empty()) return -1;
+    if (found.empty() || is_exchanged_report(found)) return -1;
     if (talvendir.empty()) get_talven();
 
     mail_file file{found, name.empty() ? path : name};

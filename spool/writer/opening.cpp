@@ -156,6 +156,7 @@ static int head_sf(spool_ctx& report, di_text given_title) {
 // --- opening and ending ---
 
 static void release(spool_ctx& report) {
+    if (report.fd >= 0) note_written_report(report);
     close_report_file(report);
     forget_report(report);
     if (sf_printer_owner == &report) sf_printer_owner = nullptr;

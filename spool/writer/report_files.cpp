@@ -12,6 +12,7 @@
 
 #include "dbaccess/remote/server_link.h"
 #include "lib/file_rights.h"
+#include "lib/file_writers.h"
 #include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -116,6 +117,19 @@ static int open_named(const std::string& path) {
         const int made = open_retrying(path, O_CREAT | O_EXCL);
         if (made >= 0 || errno != EEXIST) return made;
     }
+}
+
+static std::map<std::string, std::pair<dev_t, ino_t>> written_reports;
+
+void note_written_report(const spool_ctx& report) {
+    written_reports[report.full_path] = file_identity(report.fd);
+}
+
+bool is_exchanged_report(const std::string& path) {
+    const auto written = written_reports.find(path);
+    const file_descriptor found(path, O_PATH);
+    return written != written_reports.end() && found && file_identity(found.get()) != written->second &&
+           !may_all_who_replace(S_IROTH, found.get(), path);
 }
 
 int create_report_file(spool_ctx& report) {

@@ -364,6 +364,23 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
             EXPECT_HOLDS(run("mails_later " + into_body), "11\n" + std::string(sent));
             EXPECT_EQ(site().as("ann", "grep -c 'earns 4711' $MAIL; : > $MAIL; true"), sent);
         }
+    // Nor one that gets the name of a report before the program attaches that.
+    site().write_file("../programs/mails_report.spl", R"(
+        FIELD figures-file PIC X(200)
+        PROCEDURE main
+          REPORT "Figures" NAME figures NO-XML NO-MESSAGE PRINT "all is well" ON figures
+          SET figures-file = spool-file-name(figures)
+          REPORT FINISHED ON figures
+          COMMAND "sh" PARAMETERS "exchange"
+          MESSAGE str(mail_start("Figures")) str(mail_attach(figures-file, " ", 0, 2, 0))
+        END-PROCEDURE)");
+    site().as("carl", "cd ../programs; zorcmp -ln mails_report");
+    for (const auto& [umask, attached] : {std::pair{"077", "10\n"}, {"007", "11\n"}}) {
+        site().write_file("exchange",
+                          "umask " + std::string(umask) + "; cp reports/#P* next; mv -f next reports/#P*");
+        site().as("carl", "rm -f reports/*");
+        EXPECT_HOLDS(run("mails_report"), attached);
+    }
     // Nor does she get one while he types his letter.
     for (const std::string sender : {"zormail", "zorsendmail"}) {
         site().as("carl", "touch figures; umask 077; echo earns 4711 > next");
