@@ -1,8 +1,8 @@
 // Files of fixed-length records, back to back. The place in the file is the descriptor's own, or that of
 // read_ahead.h: behind the record that was read or written last.
 //
-// 1. Whoever appends holds a lock on a byte that no data reaches, so that two records never land in one
-//    place.
+// 1. Whoever writes, empties or removes the file holds a lock on a byte that no data reaches, so that two
+//    records never land in one place, and none behind the end of a file that was just emptied.
 // 2. A read with lock locks the bytes of its record and fails at once when another process has them.
 // 3. Others can change records at any time. A record from a block is as good as one read now while nobody can
 //    have told the program of a change: since the block was read it has asked for nothing but the records
@@ -236,10 +236,9 @@ static int append_locked(const io_call& call) {
     return 0;
 }
 
-static int fixed_rewrite(const io_call& call) {
+static int rewrite_locked(const io_call& call) {
     const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR), at = end - call.length;
     if (at < 0) return io_fail(ISERR_NO_CURRENT);
-    if (was_removed(call.handle)) return io_fail(ISERR_NOT_OPEN);
     std::vector<std::uint8_t> record(call.length);
     if (pread(call.handle, record.data(), record.size(), at) != call.length) return io_fail(ISERR_NO_CURRENT);
     if (call.fields.empty())
@@ -262,7 +261,7 @@ static int fixed_local(const io_call& call) {
     if (needs_length && call.length < 1) return io_refuse();
     const bool reads_on = call.op == io_op::read && (call.mode & (mode_next | mode_lock)) == mode_next;
     if (reads_on && call.handle >= 0) return read_on(call);
-    if (call.op == io_op::write) return append_alone(call.handle, false, [&] { return append_locked(call); });
+    if (call.op == io_op::write) return change_alone(call.handle, true, [&] { return append_locked(call); });
     stop_reading_ahead(call.handle);
     switch (call.op) {
         case io_op::open: return logged_file_open(call);
@@ -272,7 +271,7 @@ static int fixed_local(const io_call& call) {
             return 0;
         case io_op::position: return fixed_position(call);
         case io_op::read: return fixed_read(call);
-        case io_op::rewrite: return fixed_rewrite(call);
+        case io_op::rewrite: return change_alone(call.handle, false, [&] { return rewrite_locked(call); });
         case io_op::release: return fixed_release(call);
         case io_op::erase: return logged_file_erase(call);
         case io_op::info: return file_info(call, call.length);

@@ -258,7 +258,7 @@ static int write_line(const io_call& call, std::string_view text, int kind) {
         const std::size_t last = text.find_last_not_of(std::string_view(" \0", 2));
         text = text.substr(0, last + 1);
     }
-    return append_alone(call.handle, true, [&] {
+    return change_alone(call.handle, false, [&] {
         return append_locked(call, std::string(text), kind & carriage ? "\r\n" : "\n");
     });
 }

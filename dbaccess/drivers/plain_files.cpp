@@ -25,6 +25,11 @@ bool io_refuses_devices = false;
 
 static std::vector<std::string> full_paths;  // of logged files, by handle; see tr_plain_file
 
+static void keep_full_path(int handle, const std::string& path) {
+    full_paths.resize(std::max(full_paths.size(), static_cast<std::size_t>(handle) + 1));
+    full_paths[handle] = path;
+}
+
 static bool is_open_for_reading_only(int handle) {
     const int flags = fcntl(handle, F_GETFL);
     return flags >= 0 && (flags & O_ACCMODE) == O_RDONLY;
@@ -125,6 +130,8 @@ static int open_line_pipe(std::string_view path) {
     return -1;
 }
 
+static int replace_alone(std::string_view name, const std::string& path, const std::function<int()>& replace);
+
 int logged_file_open(const io_call& call, int flags) {
     struct stat status;
     const bool is_device = stat(std::string(call.path).c_str(), &status) == 0 && !is_stored(status);
@@ -145,12 +152,11 @@ int logged_file_open(const io_call& call, int flags) {
         const mode_t mode = is_made_privately(call) ? 0600 : mode_of_replaced(std::string(call.path));
         return tr_tbuild(call.path, mode, {.full_path = path}, open);
     };
-    if ((call.mode & mode_create ? create() : open()) < 0) {
+    if ((call.mode & mode_create ? replace_alone(call.path, path, create) : open()) < 0) {
         if (handle >= 0) close(handle);
         return -1;
     }
-    full_paths.resize(std::max(full_paths.size(), static_cast<std::size_t>(handle) + 1));
-    full_paths[handle] = path;
+    keep_full_path(handle, path);
     return handle;
 }
 
@@ -158,7 +164,10 @@ int logged_file_erase(const io_call& call) {
     struct stat status;
     if (lstat(std::string(call.path).c_str(), &status) != 0) return -1;
     expire_read_ahead();
-    return tr_terase(call.path, {.full_path = full_path(call.path)}, [&] { return plain_file_erase(call); });
+    const std::string path = full_path(call.path);
+    return replace_alone(call.path, path, [&] {
+        return tr_terase(call.path, {.full_path = path}, [&] { return plain_file_erase(call); });
+    });
 }
 
 tr_plain_file logged_file(const io_call& call) {
@@ -221,17 +230,32 @@ static bool lock_end(int fd, mapped_file& gate) {
     return wait_for_lock(take, tr_full_disk_wait + lock_patience);
 }
 
-int append_alone(int fd, bool are_lines, const std::function<int()>& append) {
-    if (was_removed(fd)) return io_fail(ISERR_NOT_OPEN);
+static int with_locked_end(int fd, bool needs_lock, const std::function<int()>& change) {
     mapped_file gate;
     const bool locked = lock_end(fd, gate);
     if (!locked && is_lock_of_another(errno)) return io_fail(ISERR_LOCKED);
-    if (!locked && !are_lines) return -1;
-    const int result = append(), error = errno;
+    if (!locked && needs_lock) return -1;
+    const int result = change(), error = errno;
     if (locked) io_lock(fd, append_lock, 1, SEEK_SET, io_locking::unlock);
     leave_gate(gate);
     errno = error;
     return result;
+}
+
+int change_alone(int fd, bool needs_lock, const std::function<int()>& change) {
+    return with_locked_end(fd, needs_lock,
+                           [&] { return was_removed(fd) ? io_fail(ISERR_NOT_OPEN) : change(); });
+}
+
+// Whoever writes a record has looked where the file ends: it isn't emptied or removed before he has done so.
+static int replace_alone(std::string_view name, const std::string& path,
+                         const std::function<int()>& replace) {
+    struct stat status;
+    if (stat(std::string(name).c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return replace();
+    const file_descriptor old(open_no_device(std::string(name), O_RDWR));
+    if (!old) return replace();
+    keep_full_path(old.get(), path);
+    return with_locked_end(old.get(), false, replace);
 }
 
 void wait_for_appends(int fd) {

@@ -43,11 +43,13 @@ bool was_removed(int fd);
 bool enter_gate(int handle, const std::string& path, control_byte byte, mapped_file& gate);
 void leave_gate(mapped_file& gate);
 
-// The byte that whoever appends to a file of records or lines holds a lock on. No data reaches it.
+// The byte that whoever writes into a file of records or lines, empties or removes it holds a lock on. No
+// data reaches it.
 inline constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
-// Calls `append` while nobody else appends; -1 with 107 when another has kept the lock for longer than that
-// can take. Where files can't be locked only lines are appended, which the system keeps apart.
-int append_alone(int fd, bool are_lines, const std::function<int()>& append);
+// Calls `change` while nobody else has that lock; -1 with 107 when another has kept it for longer than a
+// change can take. Where files can't be locked, records are not appended; lines are, which the system keeps
+// apart.
+int change_alone(int fd, bool needs_lock, const std::function<int()>& change);
 // Until what was being appended is whole: for a reader that has met what may be half of it.
 void wait_for_appends(int fd);
 

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/time.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -289,6 +290,32 @@ TEST_F(plain_files, what_somebody_has_removed_takes_no_more_records) {
     }
 }
 
+TEST_F(plain_files, no_record_lands_behind_the_end_of_a_file_that_another_process_empties) {
+    fill(std::string(40, 'x'));
+    const int handle = open(io_fix);
+    const pid_t child = fork();
+    if (child == 0) {
+        const int other = open(io_fix);
+        for (;;)  // until it is killed
+            for (const io_mode place : {mode_next, mode_first}) {
+                write(io_fix, other, "xxxx");
+                read(io_fix, other, place);
+                write(io_fix, other, "xxxx", io_op::rewrite);
+            }
+    }
+    int torn = 0;
+    for (int round = 0; round < 1000; ++round) {
+        const int emptied = open(io_fix, mode_create);
+        ASSERT_GE(emptied, 0) << iserrno;
+        torn += contents().find('\0') != std::string::npos;
+        io_fix({.op = io_op::close, .handle = emptied, .length = 4});
+    }
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(torn, 0);
+    io_fix({.op = io_op::close, .handle = handle, .length = 4});
+}
+
 TEST_F(plain_files, a_last_line_without_an_end_is_ended_before_the_next) {
     fill("one\ntwo");
     const int readers[] = {open(io_text, mode_read_only), open(io_text, mode_read_only),
@@ -373,7 +400,8 @@ TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
     fill("one two ");
     other_process other([&](other_process& me) {
         const int first = open(io_fix), handle = open(io_fix), own = open(io_fix);
-        for (const int one : {first, handle, own}) EXPECT_EQ(read(io_fix, one, mode_next | mode_lock), "one ");
+        for (const int one : {first, handle, own})
+            EXPECT_EQ(read(io_fix, one, mode_next | mode_lock), "one ");
         io_fix({.op = io_op::release, .handle = own, .length = 4});
         io_fix({.op = io_op::close, .handle = first, .length = 4});
         io_text({.op = io_op::close, .handle = open(io_text)});
