@@ -1,4 +1,6 @@
 // A FORM-ENTRY screen stores what the same screen stores without it, though all its fields are live at once.
+#include <tuple>
+
 #include "tests/screens/clerk.h"
 
 using namespace keys;
@@ -84,6 +86,17 @@ static const struct {
      "ACCEPT code @ 2,10 ACCEPT other @ 3,10 BEFORE-ACCEPT EXTRACT cust SET n += credit END-EXTRACT "
      "SELECT * FROM cust DETAIL SET n += credit END-SELECT END-BEFORE-ACCEPT CONFIRM END-CONFIRM",
      "e5\rx\r" + yes + cancel + "c\rx\r" + yes, "  5           0\n 10 town10    5\n"},
+    {"nothing that a page has computed which an IF doesn't call any more",
+     "ACCEPT code @ 2,10 IF code > 500 DO counting SAME ONCE END-IF CONFIRM END-CONFIRM",
+     "e700\rx\r" + up + "5\r" + yes + cancel, "  5           0\n 10 town10    5\n"},
+    {"nothing of a page that the VALIDATIONS don't call any more",
+     "ACCEPT code @ 2,10 VALIDATIONS IF code > 500 DO page-two SAME ONCE END-IF END-VALIDATIONS "
+     "CONFIRM END-CONFIRM",
+     "e700\rnew\r7\r" + up + "5\r" + yes + cancel, "  5           0\n 10 town10    5\n"},
+    {"a correction whose only field stands in an IF, behind Up at the question",
+     "ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE IF code > 5 ACCEPT town @ 3,10 END-IF "
+     "CONFIRM END-CONFIRM",
+     "cnew\r" + up + "\r" + yes, " 10 new       5\n"},
     {"a field that NOT-CONFIRMED goes back to",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 CONFIRM NOT-CONFIRMED RE-ENTER code END-CONFIRM",
      "e5\rnew\r" + yes + cancel + cancel + "c6\r" + stop_all, "  5 new       0\n 10 town10    5\n"},
@@ -94,14 +107,18 @@ TEST(form_entry, stores_what_the_screen_stores_without_it) {
     for (const std::string kind : {"", "FORM-ENTRY"})
         for (const auto& test : screens) {
             SCOPED_TRACE(test.name + (" " + kind));
-            shop.write_file("form.spl", customer_file +
-                                            "FIELD n PIC 999 other LIKE town OBJECT all-cust LIKE cust "
-                                            "SCREEN main PRIMARY cust " +
-                                            kind + " ALLOW search entry correct DETAIL " + test.detail +
-                                            " END-SCREEN SCREEN page-two DETAIL ACCEPT town @ 8,10 "
-                                            "ACCEPT credit @ 9,10 END-SCREEN SCREEN totals DETAIL SET n = 0 "
-                                            "EXTRACT cust SET n += credit END-EXTRACT DISPLAY n @ 11,10 "
-                                            "ACCEPT other @ 12,10 END-SCREEN\n");
+            shop.write_file("form.spl",
+                            customer_file +
+                                "FIELD n PIC 999 other LIKE town OBJECT all-cust LIKE cust "
+                                "SCREEN main PRIMARY cust " +
+                                kind + " ALLOW search entry correct DETAIL " + test.detail +
+                                " END-SCREEN SCREEN page-two DETAIL ACCEPT town @ 8,10 "
+                                "ACCEPT credit @ 9,10 END-SCREEN SCREEN totals DETAIL SET n = 0 "
+                                "EXTRACT cust SET n += credit END-EXTRACT DISPLAY n @ 11,10 "
+                                "ACCEPT other @ 12,10 END-SCREEN SCREEN counting DETAIL ACCEPT other @ 8,10 "
+                                "VALIDATIONS SET credit = 8 END-VALIDATIONS END-SCREEN SCREEN careful DETAIL "
+                                "ACCEPT credit @ 8,10 VALIDATIONS IF credit = 7 RE-ENTER END-IF "
+                                "END-VALIDATIONS END-SCREEN\n");
             shop.run("rm -f cust cust.* && zorspl -b 0 create && zorcmp -ln form");
             terminal user = shop.start("form");
             user.wait_for("Correct");
@@ -133,6 +150,26 @@ TEST(form_entry, asks_about_what_is_in_sight) {
         EXPECT_EQ(user.line(2) + user.line(3), "         none") << kind << user.screen();
         press(user, yes, "code - ");
         EXPECT_EQ(shop.stored(), "  5           0\n");
+    }
+}
+
+TEST(form_entry, keeps_in_sight_what_others_of_its_name_or_place_leave_alone) {
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"IF code > 500 ACCEPT credit @ 5,10 ACCEPT town @ 6,10 ELSE ACCEPT credit @ 5,10 END-IF",
+         "e505\r5\r\r", "           5"},
+        {"FOR i = 1 TO 2 ACCEPT a[i] @ i + 4,12 OPTIONAL ACCEPT b[i] @ i + 4,14 WHEN a[i] <> 0 END-FOR",
+         "e5\r1\r7\r0\r", "           1 7"},
+    };
+    for (const auto& [fields, typed, line] : cases) {
+        const customers shop(
+            0,
+            "FIELD i PIC 9 a PIC 9 OCCURS 2 b PIC 9 OCCURS 2 "
+            "SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL ACCEPT code @ 2,10 " +
+                fields + " CONFIRM END-CONFIRM END-SCREEN");
+        terminal user = shop.start();
+        press(user, "", "Entry");
+        press(user, typed, "Confirm (Y/N)?");
+        EXPECT_EQ(user.line(4), line) << user.screen();
     }
 }
 

@@ -297,7 +297,8 @@ walk_stop entry_walk::after_enter(bool stored) {
     if (const op_link validations = input.get(rec::validations)) {
         const std::int16_t pending = std::exchange(have_pending_key, 0);
         const di_key pointed_at = x_field_id;
-        const walk_stop stop = run(validations);
+        const walk_stop stop =
+            progress ? progress->validate(input, [&] { return run(validations); }) : run(validations);
         // A form's new record is checked again before the CONFIRM.
         const bool checked_later = is_on_form() && progress->is_new_record;
         if (stop == walk_ended || re_enter == 0 || (checked_later && re_enter == re_enter_automatic)) {

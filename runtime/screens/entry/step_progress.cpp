@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 #include <optional>
+#include <ranges>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/drawing.h"
+#include "runtime/screens/steps/step_record.h"
 
 step_progress::field_values* step_progress::find(const accept_desc& input) {
     const auto at = fields.find(input_storage(input));
@@ -121,7 +124,7 @@ void step_progress::begin_turn(const accept_desc& input) {
     if (pass != 0) return begin_line(of_this_element(input), place);
     reach(place);
     for (further_page& page : pages)
-        if (page.place == 0) page.is_due = true;  // the input's VALIDATIONS may call it again
+        if (page.place == 0) page.is_due = true;  // what belongs to the input may call it again
     field_values& field = values_of(input);
     note_program(input, field);
     field.input = input;
@@ -199,17 +202,28 @@ void step_progress::pass_closed(const accept_desc& input) {
     aside.erase(itself);
 }
 
+bool step_progress::has_turn_before(op_link place, const std::uint8_t* storage) const {
+    const auto field = fields.find(storage);
+    return field != fields.end() && !field->second.turns.empty() &&
+           field->second.turns.begin()->first < place;
+}
+
 void step_progress::reach(op_link stop, op_link last_ahead) {
     if (aside.empty() || pass != 0) return;
-    for (auto at = aside.begin(); at != aside.end() && at->first.first <= last_ahead; at = aside.erase(at)) {
-        const op_link place = at->first.first;
+    for (auto at = aside.begin(); at != aside.end() && at->first.first <= last_ahead;) {
+        const auto [place, storage] = at->first;
+        if (place > stop && is_new_record && has_turn_before(place, storage)) {
+            ++at;  // until he reaches it, the field holds what that one has given
+            continue;
+        }
         if (place >= stop) {
             put_in(at->second);
             if (at->second.is_shown) show_field(get_acc(place, true), false);
-            continue;
+        } else {
+            clear_from_sight(at->second.input);
+            went_on.erase(went_on.lower_bound(stop), went_on.end());  // may have counted with it
         }
-        clear_from_sight(at->second.input);
-        went_on.erase(went_on.lower_bound(stop), went_on.end());  // may have counted with it
+        at = aside.erase(at);
     }
     refresh_window();
 }
@@ -268,16 +282,19 @@ further_page& step_progress::page_of(const std::uint8_t* call) {
     });
     if (known != pages.end()) {
         known->is_due = false;
+        known->begin();
         known->come_back();
         return *known;
     }
-    further_page page{.call = call, .place = runs_from};
+    further_page page{.call = call, .place = runs_from, .validates = validates};
+    page.may_be_left_out = validates != 0 && is_in_current_table(call);
     if (runs_from != 0 && is_in_current_table(call)) {
         const auto operation = static_cast<op_link>(call - head);
         const std::optional<bool> in_detail = may_leave_out(scr->caller->routine, operation);
         page.may_be_left_out = in_detail.value_or(is_new_record);
         if (in_detail) page.place = operation;
     }
+    page.begin();
     return pages.emplace_back(std::move(page));
 }
 
@@ -301,30 +318,47 @@ void step_progress::end_loops(walk_stop stop) {
     refresh_window();
 }
 
-walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& statements) {
-    if (runs_from != 0) return statements();  // behind a field of a loop
-    for (further_page& page : pages) {
-        if (page.place == 0) continue;
-        page.is_due = from != 0 && page.place >= from;
+void step_progress::expect_pages(const std::function<bool(const further_page&)>& may_be_called) {
+    for (further_page& page : std::views::reverse(pages)) {
+        page.is_due = may_be_called(page);
         if (page.is_due) page.put_aside();
     }
-    if (from != 0)
-        put_aside_behind(from, [&](const turn& behind) {
-            return behind.pass != 0 || (!is_new_record && behind.input.has(accept_rec::conditional));
-        });
-    const scoped_value running(runs_from, from);
-    const walk_stop stop = statements();
+}
+
+// Those that weren't called come back where they still lie ahead.
+void step_progress::end_pages(const std::function<bool(const further_page&)>& comes_again) {
     for (auto page = pages.begin(); page != pages.end();) {
         const auto due = page++;
-        if (due->place == 0 || !std::exchange(due->is_due, false)) continue;
-        if (lies_ahead(stop, due->place) || !due->may_be_left_out) {
+        if (!std::exchange(due->is_due, false)) continue;
+        if (comes_again(*due) || !due->may_be_left_out) {
             due->come_back();
         } else {
             due->drop();
             pages.erase(due);
         }
     }
+}
+
+walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& statements) {
+    if (runs_from != 0) return statements();  // behind a field of a loop
+    expect_pages([&](const further_page& page) { return from != 0 && page.place >= from; });
+    if (from != 0)
+        put_aside_behind(from, [&](const turn& behind) {
+            return behind.pass != 0 || (!is_new_record && behind.input.has(accept_rec::conditional));
+        });
+    const scoped_value running(runs_from, from);
+    const walk_stop stop = statements();
+    end_pages([&](const further_page& page) { return lies_ahead(stop, page.place); });
     end_loops(stop);
+    return stop;
+}
+
+walk_stop step_progress::validate(const accept_desc& input, const std::function<walk_stop()>& validations) {
+    if (runs_from != 0) return validations();
+    expect_pages([&](const further_page& page) { return page.validates == input.operation; });
+    const scoped_value running(validates, input.operation);
+    const walk_stop stop = validations();
+    end_pages([&](const further_page&) { return stop != walk_ended; });
     return stop;
 }
 
@@ -347,9 +381,21 @@ void step_progress::leap_over(op_link operation) {
         if (page.place == operation && std::exchange(page.is_due, false)) page.come_back();
 }
 
+static std::vector<std::uint8_t> fields_of(const object_info& object) {
+    return {object.record(), object.record() + object.layout.record_size};
+}
+
+void further_page::begin() {
+    const step_record* step = running_step;
+    while (!step->own.place.object && step->outer && step->outer->page_call) step = step->outer;
+    object = step->own.place.object;
+    left = found = object ? fields_of(*object) : std::vector<std::uint8_t>();
+}
+
 void further_page::note_values() {
     values.clear();
     if (!is_in_current_table(call)) return;
+    if (object) left = fields_of(*object);
     for (const auto& [storage, field] : progress.fields) {
         if (field.turns.empty()) continue;
         const step_progress::turn& first = field.turns.begin()->second;
@@ -365,14 +411,27 @@ void further_page::show() const {
         if (value.input.element == 0) show_field(value.input, true);
 }
 
+// What the record has held there since isn't replaced.
+static void replace_fields(object_info& object, std::vector<std::uint8_t>& old,
+                           const std::vector<std::uint8_t>& given) {
+    std::vector<std::uint8_t> record = fields_of(object);
+    for (const object_field& field : object.layout.fields) {
+        const auto of = [&](auto& values) { return std::span(values).subspan(field.offset, field.width()); };
+        std::ranges::copy(of(given), of(std::ranges::equal(of(record), of(old)) ? record : old).begin());
+    }
+    if (record != fields_of(object)) put_into_fields(object, record);
+}
+
 void further_page::put_aside() {
     if (!may_be_left_out) return;
     std::erase_if(values, [](const given_value& value) { return value.given != stored_value(value.input); });
+    if (object) replace_fields(*object, left, found);
     for (const given_value& value : values) store_input(value.input, value.before);
 }
 
 void further_page::come_back() {
     if (!may_be_left_out) return;
+    if (object) replace_fields(*object, found, left);
     for (const given_value& value : values)
         if (value.before == stored_value(value.input)) store_input(value.input, value.given);
 }

@@ -13,6 +13,9 @@
 // 6. Each further page of the record has its progress in that of the page that calls it: the user comes back
 //    to what he has typed there. While statements run that may leave it out, that is put aside, too.
 // 7. So is in a correction what stands in an IF. What is left out keeps what the record holds.
+// 8. The inputs of a loop have their progress here, too, each element by itself. While statements run, they
+// are
+//    put aside, and come back as the loop reaches them. What it doesn't reach any more is dropped.
 #pragma once
 
 #include <functional>
@@ -61,6 +64,7 @@ struct step_progress {
     std::map<input_and_storage, given_value> aside = {};
     std::map<op_link, walk_stop> went_on = {};  // of a form: from a field, and from the statements behind it
     std::list<further_page> pages = {};
+    op_link validates = 0;       // the input whose VALIDATIONS run; else 0
     op_link runs_from = 0;       // the statements of the DETAIL that run; else 0
     int pass = 0, passes = 0;    // of their loops: that in which the user is, else 0; so far
     bool is_going_back = false;  // out of a loop
@@ -86,6 +90,7 @@ struct step_progress {
 
     // Runs statements of the DETAIL, which may call its further pages, or leave out what was typed there.
     walk_stop run(op_link from, const std::function<walk_stop()>& statements);
+    walk_stop validate(const accept_desc& input, const std::function<walk_stop()>& validations);
     further_page& page_of(const std::uint8_t* call);  // which runs now
     void leap_over(op_link operation);                // by the finish key; it stands on the user's way
 
@@ -96,15 +101,19 @@ struct step_progress {
     turns::iterator put_aside(field_values& field, turns::iterator turn);
     void put_aside_behind(op_link from, const std::function<bool(const turn&)>& may_be_left_out);
     void put_in(const given_value& given);
+    bool has_turn_before(op_link place, const std::uint8_t* storage) const;
     bool come_back(op_link place, const std::uint8_t* storage);
     void begin_line(const accept_desc& input, op_link place);
     void end_loops(walk_stop stop);
+    void expect_pages(const std::function<bool(const further_page&)>& may_be_called);
+    void end_pages(const std::function<bool(const further_page&)>& comes_again);
 };
 
 // One without a file of its own, which has stored what was typed.
 struct further_page {
     const std::uint8_t* call;      // the DO
     op_link place;                 // of that in the DETAIL, or of its statements that have led there; else 0
+    op_link validates = 0;         // the input whose VALIDATIONS have called it; else 0
     bool may_be_left_out = false;  // by an IF
     bool is_due = false;           // statements run that may call it again
     step_progress progress = {};
@@ -114,7 +123,11 @@ struct further_page {
         checked_value before, given;
     };
     std::vector<given_value> values = {};  // when it was left
+    // The record that it is a page of, as it has found and left that: its statements compute values, too.
+    object_info* object = nullptr;
+    std::vector<std::uint8_t> found = {}, left = {};
 
+    void begin();
     void note_values();
     void show() const;
     void put_aside();

@@ -1,5 +1,6 @@
 // Shows the fields of a screen with their values or defaults, without asking for input.
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "display/widgets/review_list.h"
@@ -135,8 +136,10 @@ static void draw_in_grid(const accept_desc& input, const shown_field& shown) {
 
 static di_field* existing_field(const accept_desc& input, window_place place) {
     if (input.has(accept_rec::read_only)) return data_field_at(place, di_text_field);
-    return find_field_fp(scr->window, di_input_field, static_cast<di_key>(input.key), place.row, place.column,
-                         0, 0, 0);
+    di_field* const field = find_field_fp(scr->window, di_input_field, static_cast<di_key>(input.key),
+                                          place.row, place.column, 0, 0, 0);
+    return field && std::fabs(field->row_fp - place.row) < 1 ? field
+                                                             : nullptr;  // else another line of a loop
 }
 
 static di_field* new_field(const accept_desc& input, const shown_field& shown, colours look) {

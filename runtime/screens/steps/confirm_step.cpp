@@ -74,11 +74,10 @@ static bool has_open_field(op_link last) {
     return false;
 }
 
-// Where only further pages have fields to be entered, these come again.
-static walk_stop go_back_from_question(const confirmation& confirm, const step_progress* progress) {
-    if (progress && !progress->pages.empty() && !has_open_field(confirm.last_field()))
-        return walk_stop(confirm.last_field());
-    return go_back(confirm);
+// Where only further pages, IFs and loops have fields to be entered, these come again.
+static walk_stop go_back_from_question(const confirmation& confirm) {
+    const op_link last = confirm.last_field();
+    return has_open_field(last) ? go_back(confirm) : walk_stop(last);
 }
 
 // The stop that the CONFIRM ends with before it asks anything, if any.
@@ -155,8 +154,7 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
     } else if (!ok_pressed) {
         answer = get_conf(record, mode_flags);
     }
-    if (answer == confirm_go_back && confirm.last_field() != 0)
-        return go_back_from_question(confirm, progress);
+    if (answer == confirm_go_back && confirm.last_field() != 0) return go_back_from_question(confirm);
     if (answer != confirm_yes) return after_answer(confirm, false);
     const bool done = proc_file(routine, mode_flags);
     return after_answer(confirm, done, iserrno);

@@ -124,7 +124,8 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
     if (!good) return itself;
     progress.leave(input.operation);
     const seen_value seen(input);
-    const walk_stop stop = proc_group(routine, input.get(accept_rec::validations), 0);
+    const walk_stop stop =
+        progress.validate(input, [&] { return proc_group(routine, input.get(accept_rec::validations), 0); });
     seen.renew();
     kept.put_back();
     progress.end_turn(input);
