@@ -97,6 +97,9 @@ static const struct {
      "ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE IF code > 5 ACCEPT town @ 3,10 END-IF "
      "CONFIRM END-CONFIRM",
      "cnew\r" + up + "\r" + yes, " 10 new       5\n"},
+    {"nothing that VALIDATIONS have refused on a page that is cancelled then",
+     "ACCEPT code @ 2,10 DO careful SAME ONCE CONFIRM END-CONFIRM", "c\r7\r" + cancel + yes,
+     " 10 town10    5\n"},
     {"a field that NOT-CONFIRMED goes back to",
      "ACCEPT code @ 2,10 ACCEPT town @ 3,10 CONFIRM NOT-CONFIRMED RE-ENTER code END-CONFIRM",
      "e5\rnew\r" + yes + cancel + cancel + "c6\r" + stop_all, "  5 new       0\n 10 town10    5\n"},

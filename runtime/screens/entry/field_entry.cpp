@@ -40,6 +40,8 @@ struct entry_walk {
     bool by_mouse = false;
     bool whens_stale = true;
     op_link chosen_for = 0;  // the input whose own help has given it a value
+    op_link accepted_for = 0;
+    checked_value accepted = {};  // what that input held before a value that its VALIDATIONS have refused
 
     // Of this turn
     accept_desc input = {};
@@ -445,6 +447,11 @@ walk_stop entry_walk::enter_field() {
 
     if (re_enter == 0 && keeps_line()) re_enter = re_enter_optional;
     show_for_input();
+    if (re_enter != re_enter_mandatory) {
+        accepted_for = input.operation;
+        accepted = stored_value(input);
+    }
+    const bool is_refused = re_enter == re_enter_mandatory && accepted_for == input.operation;
     const input_end end = read_key();
     redisplay = by_mouse = false;
     if (!may_leave(end)) {
@@ -454,6 +461,10 @@ walk_stop entry_walk::enter_field() {
     // What it holds, not its default: who leaves it by a key has taken no value.
     if (end.key != di_key_mouse_moved) show_field(input, true);
     re_enter = 0;
+    if (is_refused && (end.key == di_key_cancel || end.key == di_key_previous)) {
+        store_input(input, accepted);  // a further page leaves in its fields what they hold
+        show_field(input, true);
+    }
     if (end.key != di_key_help && end.key != di_key_lookup) chosen_for = 0;
     return act_on(end);
 }
