@@ -173,6 +173,36 @@ TEST(shown_records, are_those_that_a_correction_changes) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 town40    5\n");
 }
 
+// The list's record has a field of the form's that was entered before.
+TEST(shown_records, have_at_the_question_also_what_a_list_for_another_field_has_changed) {
+    screen_program program(R"(
+        FIELD ward PIC 99  bed PIC 99  patient PIC 99
+        MODE choose PROMPT "Take" CURRENT
+        OBJECT beds TYPE INDEXED FILE "beds" RECORD ward bed END-RECORD KEY ward bed UNIQUE
+        OBJECT stays TYPE INDEXED FILE "stays" RECORD patient ward bed END-RECORD KEY patient UNIQUE
+        PROCEDURE main
+            OPEN beds CREATE  OPEN stays CREATE  SET ward = 2  SET bed = 24  INSERT beds  DO stay
+        END-PROCEDURE
+        SCREEN stay PRIMARY stays ALLOW entry DETAIL
+            ACCEPT patient @ 2,10 HELP "Patient?"
+            ACCEPT ward @ 3,10
+            ACCEPT bed @ 4,10 HELP "Bed?" ON HELP-KEY DO free-beds RE-ENTER OPTIONAL END-ON
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN free-beds WINDOW @ 8,10 TO @ 16,70 PRIMARY beds REVIEW OCCURS 4 REVIEW-FROM-START
+            ALLOW choose search
+        DETAIL
+            ACCEPT ward @ 10,12  ACCEPT bed @ 10,30
+            CONFIRM AUTO IF SCREEN-MODE = choose EXIT END-IF END-CONFIRM
+        END-SCREEN)");
+    terminal user = program.start();
+    press(user, "7\r1\r", "Bed?");
+    press(user, help, "Take");
+    press(user, "t", "Bed?");
+    press(user, enter, "Confirm (Y/N)?");
+    EXPECT_EQ(rows_of(user, 2, 3), "          2\n         24\n");
+}
+
 TEST(shown_records, have_at_the_question_also_what_a_correction_has_opened_and_passed_over) {
     const customers shop(1, R"(
         SCREEN main PRIMARY cust ALLOW search correct DETAIL
