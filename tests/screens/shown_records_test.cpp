@@ -173,6 +173,23 @@ TEST(shown_records, are_those_that_a_correction_changes) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 town40    5\n");
 }
 
+TEST(shown_records, stay_where_a_find_is_given_up_whose_help_has_gone_through_their_file) {
+    const customers shop(5, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?" ON HELP-KEY DO list RE-ENTER OPTIONAL END-ON
+            ACCEPT town @ 3,10
+        END-SCREEN
+        SCREEN list WINDOW @ 8,10 TO @ 16,70 PRIMARY cust REVIEW OCCURS 4 REVIEW-FROM-START ALLOW search
+        DETAIL ACCEPT code @ 10,12 TITLE "List" END-SCREEN)");
+    terminal user = shop.start();
+    for (const std::string& way_out : {cancel + down, down}) {
+        press(user, "f30\r", "town30");
+        press(user, "f" + help, "List");
+        press(user, down + cancel, "Code?");
+        press(user, way_out, "town40");
+    }
+}
+
 // The list's record has a field of the form's that was entered before.
 TEST(shown_records, have_at_the_question_also_what_a_list_for_another_field_has_changed) {
     screen_program program(R"(

@@ -240,6 +240,17 @@ static find_result step_out(op_link routine, bool down) {
     return find_result::not_found;
 }
 
+// A list on the help key may have gone through the same object.
+static find_outcome ask_at_record(op_link routine, object_info& object, given_parts& given) {
+    const record_place place = record_place_of(object);
+    const std::vector<std::uint8_t> seen = as_last_seen(object);
+    const find_outcome outcome = ask_for_key(routine, given);
+    if (outcome == find_outcome::key_typed || !is_used_since(place)) return outcome;
+    if (!return_to(place, seen, false) && !seen.empty()) pos_file(object, 0, std::vector(seen).data());
+    forget_reads(place);
+    return outcome;
+}
+
 find_result find(op_link routine) {
     if (has_review(routine)) {
         set_review_line(0);
@@ -252,14 +263,15 @@ find_result find(op_link routine) {
     withdraw_quick_links();
     re_enter = 0;
     given_parts given;
-    switch (ask_for_key(routine, given)) {
+    object_info* const object = keeps_row ? primary_object(routine) : nullptr;
+    switch (object ? ask_at_record(routine, *object, given) : ask_for_key(routine, given)) {
         case find_outcome::key_typed: return position_at_key(routine, given);
         case find_outcome::next_row: return step_out(routine, true);
         case find_outcome::previous_row: return step_out(routine, false);
         case find_outcome::cancelled: break;
     }
     // A part of the key may have been typed over.
-    if (keeps_row && primary_object(routine)) return find_result::cancelled_on_row;
+    if (object) return find_result::cancelled_on_row;
     if (keeps_row && current_row_into_fields(routine)) return find_result::found;
     clr_data(routine, 1);
     return find_result::cancelled;
