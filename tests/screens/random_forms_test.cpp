@@ -8,18 +8,31 @@
 
 using namespace keys;
 
-static std::string form_over(const std::string& clauses) {
+namespace {
+
+// The same fields and keys, whatever stands around the fields.
+struct form_kind {
+    std::string clauses, fields = "ACCEPT town @ 4,10 ACCEPT credit @ 5,10 DEFAULT 5";
+};
+
+void PrintTo(const form_kind& kind, std::ostream* out) {
+    *out << kind.clauses << ": " << kind.fields;
+}
+
+}  // namespace
+
+static std::string form_over(const form_kind& kind) {
     return R"(
         FIELD told PIC 9999
         MODE tell PROMPT "Tell" PERFORM telling
         SCREEN main )" +
-           clauses + R"( ALLOW search entry correct duplicate remove tell
+           kind.clauses + R"( ALLOW search entry correct duplicate remove tell
         DETAIL
-            ACCEPT code @ 3,10
-            ACCEPT town @ 4,10
-            ACCEPT credit @ 5,10 DEFAULT 5
+            ACCEPT code @ 3,10 )" +
+           kind.fields + R"(
             CONFIRM WHEN SCREEN-MODE <> tell END-CONFIRM
         END-SCREEN
+        SCREEN second-page DETAIL ACCEPT town @ 4,10 ACCEPT credit @ 5,10 DEFAULT 5 END-SCREEN
         PROCEDURE telling
             SET told += 1
             DISPLAY concat("told ", str(told), ".") @ 16,12
@@ -28,7 +41,7 @@ static std::string form_over(const std::string& clauses) {
 
 namespace {
 
-class random_form : public testing::TestWithParam<std::string> {
+class random_form : public testing::TestWithParam<form_kind> {
   protected:
     const customers shop{9, form_over(GetParam())};
     customer_map file;
@@ -55,7 +68,7 @@ class random_form : public testing::TestWithParam<std::string> {
             if (const int code = 1 + any(120); !file.contains(code)) return code;
     }
     bool is_selected(int code) const {
-        return GetParam().find("WHERE") == std::string::npos || file.at(code).credit < 50;
+        return GetParam().clauses.find("WHERE") == std::string::npos || file.at(code).credit < 50;
     }
 
     int neighbour(bool down) const {
@@ -115,18 +128,20 @@ class random_form : public testing::TestWithParam<std::string> {
     std::string correct(const customer& changed) {
         const int code = unused_code();
         const std::string credit = std::to_string(changed.credit);
+        // Perhaps the user goes back from the question, and forward again.
+        const std::string yes = (any(3) ? "" : up + "\r\r\r") + "y\r";
         switch (any(5)) {
             case 0: return "c\r" + changed.town + "\r" + credit + "\rn\r\r";
             case 1: return "c\r" + changed.town + "\r" + cancel + "\r";
-            case 2: file[place].town = changed.town; return "c\r" + changed.town + finish + "y\r";
+            case 2: file[place].town = changed.town; return "c\r" + changed.town + finish + yes;
             case 3:
                 file[code] = file.extract(place).mapped();
                 place = code;
-                return "c" + std::to_string(code) + "\r\r\ry\r";
+                return "c" + std::to_string(code) + "\r\r\r" + yes;
             default:
                 file[place].credit = changed.credit;
                 if (!is_selected(place)) state = left;
-                return "c\r\r" + credit + "\ry\r";
+                return "c\r\r" + credit + "\r" + yes;
         }
     }
 
@@ -182,6 +197,11 @@ TEST_P(random_form, shows_its_record_and_stores_what_is_confirmed) {
 }
 
 INSTANTIATE_TEST_SUITE_P(kinds, random_form,
-                         testing::Values("PRIMARY cust", "PRIMARY cust WHERE credit < 50",
-                                         "FORM-ENTRY PRIMARY cust",
-                                         "SELECT * FROM cust ORDER BY code FOR UPDATE"));
+                         testing::Values(form_kind{"PRIMARY cust"},
+                                         form_kind{"PRIMARY cust WHERE credit < 50"},
+                                         form_kind{"FORM-ENTRY PRIMARY cust"},
+                                         form_kind{"SELECT * FROM cust ORDER BY code FOR UPDATE"},
+                                         form_kind{"PRIMARY cust", "DO second-page SAME ONCE SUB-SCREEN"},
+                                         form_kind{"PRIMARY cust",
+                                                   "IF code > 0 ACCEPT town @ 4,10 END-IF "
+                                                   "IF code > 0 ACCEPT credit @ 5,10 DEFAULT 5 END-IF"}));
