@@ -13,11 +13,12 @@ struct recipients : installation {
         installation::SetUp();
         user_name = "Lee";
         write_file("lib/zoruser", "Lee:9\n\nbob:1::::::@far\nann:1:::pager\n");
-        write_file("diary/.internet", "carl: carl@x.example:y\nhidden:h@x.example:N\nbob:carl@x.example:Y\n");
+        // No account of the machine is called like one of these.
+        write_file("diary/.internet", "carl.x: carl@x.example:y\nhidden:h@x.example:N\nbob:carl@x.example:Y\n");
         write_file("diary/Lee/.internet", "dora::x!dora:Y\n");
         write_file("diary/Lsales", "");
         write_file("diary/Lee/Lempty", "");
-        write_file("diary/Lann", "carl\n");
+        write_file("diary/Lann", "carl.x\n");
         write_file("diary/LBob", "ann\n");  // people write names with a capital
         list = create_mail_help(mail_help_everything);
     }
@@ -30,7 +31,7 @@ TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_addres
     for (const mail_help_entry& entry : list) names += get_email_name(entry) + (entry.pager ? "+ " : " ");
     EXPECT_EQ(names, "ann+ bob@far carl@x.example x!dora empty Lee sales ");
     const std::pair<const char*, int> cases[] = {
-        {"bob", 1},     {"bob@far", 1}, {"carl", 2}, {"carl@x.example", 2},
+        {"bob", 1},     {"bob@far", 1}, {"carl.x", 2}, {"carl@x.example", 2},
         {"hidden", -1}, {"lee", -1},    {"ann@", -1}};
     for (const auto& [text, index] : cases) EXPECT_EQ(find_mail_help(list, text), index) << text;
     EXPECT_EQ(find_first_mail_help(list, "l"), 5);
@@ -47,7 +48,7 @@ TEST_F(recipients, a_list_tags_and_untags_its_members) {
     write_file("diary/Lsales", std::string(2 << 20, '\n') + "ann\n");
     tag_mail_help(list, list[sales], true);
     EXPECT_EQ(count_mail_help_marked(list), 0);
-    write_file("diary/Lsales", "ann\ncarl\nnobody\nDr. No Such Man\nbob\nsales\nempty\nzoe@x.example\n");
+    write_file("diary/Lsales", "ann\ncarl.x\nnobody\nDr. No Such Man\nbob\nsales\nempty\nzoe@x.example\n");
     tag_mail_help(list, list[sales], true);
     EXPECT_EQ(count_mail_help_marked(list), 5);                         // with the two who stand nowhere else
     EXPECT_TRUE(list[1].tagged && !list[3].tagged && !list[4].tagged);  // a list is no member
