@@ -17,6 +17,7 @@
 #include "lib/access_grants.h"
 #include "lib/descriptor.h"
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -85,9 +86,12 @@ static int create_privately(const std::string& path, int flags, bool is_asked_fo
     return open_rightly_named(path, flags | O_EXCL, 0600);
 }
 
+// One of the user's own that others may write can have got its name, and what is in it, from them.
 bool is_colleagues_file(int file) {
-    struct stat status;
-    return fstat(file, &status) == 0 && S_ISREG(status.st_mode) && is_colleague(status.st_uid);
+    file_rights status;
+    return read_rights(file, status) && S_ISREG(status.st_mode) &&
+           (is_colleague(status.st_uid) ||
+            (may_let_others(status, S_IWOTH) && !is_in_users_place(system_name(file))));
 }
 
 // Also for a user who shares nothing, but where only he can have put a file there.

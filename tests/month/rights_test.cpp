@@ -732,6 +732,9 @@ TEST_F(rights, private_records_and_definitions_get_into_no_file_that_a_colleague
     site().as("carl", "cd ../programs; zorcmp -ln secret; rm -f own*; zordict create own");
     site().as("ann", "zorspl -b 0 secret; chmod 666 letter pay.*; zordict create own");
     EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; rm letter pay.*"), "13\n13\n");
+    // She can give his own open files any name.
+    EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; chmod 660 letter pay.*; zorspl -b 0 secret; rm letter pay.*"),
+              "13\n13\n");
     EXPECT_EQ(site().as("carl", R"(for again in 1 2; do zorspl -b 0 secret; done; grep -c earns letter
         ZORPATH=$PWD/../programs zordict load own ../programs/secret.op6 > ~/out
         grep -l pay ../programs/ownO4.dat ownO4.dat; rm letter pay.* own*.*)"),
