@@ -66,7 +66,8 @@ TEST_F(paths, files_are_found_along_the_path_then_in_the_installation) {
 }
 
 TEST_F(paths, a_directory_walk_goes_on_where_it_was_saved) {
-    for (const char* name : {"d/1.enq", "d/2.enq", "d/3.spl", "d/4.enq"}) write_file(name, "");
+    for (const char* name : {"d/1.enq", "d/2.enq", "d/3.spl", "d/4.enq", R"(d/..\1.enq)", "d/$MAIL.enq"})
+        write_file(name, "");
     std::vector<std::string> names;
     ASSERT_EQ(set_search(directory + "/d", "\\.enq$"), 0);
     names.push_back(nxt_match().value());

@@ -110,6 +110,9 @@ class Delivery(unittest.TestCase):
         [message] = messages("ann")
         self.assertEqual((message["Subject"], message["Status"], message["To"]), ("Hello", "N", "ann"))
         self.assertEqual([part[1:] for part in parts(message)], [(None, b"body\n"), *files.items()])
+        (WORK / r"up\..\plain").write_bytes(b"its own\n")  # not another file that a colleague means by it
+        self.succeeds("bob", "zormail", "-a", r"up\..\plain", "carl", text="Hello\nbody\n")
+        self.assertEqual(parts(messages("carl")[0])[1][1:], ("plain", b"its own\n"))
 
     def test_any_recipient_that_fails_fails_the_sender(self):
         self.assertEqual(run("bob", "zormail", "nemo", "ann", text="a\n"), (255, "User 'nemo' is not found\n"))
