@@ -134,6 +134,12 @@ void close_as_asked(db_program* only) {
             for (object_info& object : program->objects) object.is_open = false;
 }
 
+void begin_all_anew() {
+    for (db_program* program : db_programs)
+        for (object_info& object : program->objects)
+            if (!object.loop && object.state != 'M') start_anew(object);
+}
+
 // --- freeing a descriptor
 
 namespace {

@@ -131,6 +131,7 @@ io_mode close_all_prg(db_program& program, bool end_of_run);
 void close_all(bool end_of_run);
 // The program itself closes all its objects, or those of one library.
 void close_as_asked(db_program* only = nullptr);
+void begin_all_anew();  // behind that, in another folder: each object at its file's start, but in a loop
 bool close_one(int count, bool indexed);  // frees a descriptor
 
 const object_field& field_in(const object_info& object, std::uint32_t field);

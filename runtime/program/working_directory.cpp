@@ -89,7 +89,10 @@ bool change_data_directory(std::string directory, bool close_files, bool own) {
     if (close_files) close_as_asked();
     const std::string before = prg_main->directory;
     note_directory(start_directory());
-    if (ck_db_locked() == 0) return true;
+    if (ck_db_locked() == 0) {
+        if (close_files && prg_main->directory != before) begin_all_anew();
+        return true;
+    }
     if (changedir(before)) note_directory(before);
     return false;
 }
