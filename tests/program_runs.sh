@@ -50,7 +50,7 @@ check 'status without a parameter' "$status" 255
 check 'its report' "$(sed -n 1,2p <<< "$output")" \
     $'***  MISCELLANEOUS ERROR  ***\nInsufficient number of parameters passed to program'
 for values in '107,02 abc 1/1/20 2/2/20' '1.5 abc 1/1/20 31/2/20' '-1.5 abc 1/1/20 2/2/20' \
-    '1.55 abc 1/1/20 2/2/20'; do
+    '1.55 abc 1/1/20 2/2/20' '1.5 abcdefghijklmnopqrstuvwxyz 1/1/20 2/2/20'; do
     run -b values $values
     check "parameters $values" "$status $(grep -c '^Value out of range for field: ' <<< "$output")" '255 1'
 done
