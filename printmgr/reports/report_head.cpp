@@ -62,11 +62,12 @@ void report_file::get_header() {
         facts.full_title = whole_characters(std::string_view(line).substr(1), longest_title);
     }
     if (!read_head_line(line)) return;
-    facts.has_head = true;
     std::string_view figures = line;
     facts.length = take_number(figures, largest_page);
     take(figures, ",");
     facts.width = take_number(figures, largest_page);
+    // Else it is some other file, perhaps a private one, to which a colleague has given this name.
+    facts.has_head = !line.empty() && trimmed(figures).empty();
     if (read_head_line(line)) facts.pages = take_number(figures = line, most_pages);
     if (read_head_line(line) && !strip_trail(line).empty())
         facts.form = whole_characters(line, longest_value);

@@ -48,7 +48,9 @@ TEST_F(reports, a_head_may_end_early) {
         {"YStock\n66\n3\n  \n\fx", "0 Stock 66 0 3 <none> [] ff"},
         {"PStock\n,80\fx", "1 Stock 0 80 0 <none> [] ff"},
         {" Stock\n99999999999,80\n1\n\n\nx", "0 Stock 32767 80 1 <none> [] "},
-        {"SStock", "3 Stock 0 0 0 <none> [] cut"}};
+        {"SStock", "3 Stock 0 0 0 <none> [] cut"},
+        {"TALVEN\n\nLog : 5\n", "0 ALVEN 0 0 0 <none> [] cut"},
+        {"a,b\n1,2,3\n4,5,6\n", "0 ,b 1 2 4 <none> [] cut"}};
     for (const auto& [content, read] : cases) {
         const report_facts head = with("#P1", content).facts;
         EXPECT_EQ(phrase(static_cast<int>(head.state), head.title(), head.length, head.width, head.pages,
