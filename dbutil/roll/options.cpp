@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <span>
@@ -41,6 +42,14 @@ static std::string take_word(std::span<char*>& words) {
     return word;
 }
 
+static std::uint64_t take_number(std::span<char*>& words) {
+    const std::string word = take_word(words);
+    std::uint64_t number = 0;
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
+    if (error != std::errc() || end != word.data() + word.size()) usage();
+    return number;
+}
+
 static void read_letter(char letter, std::span<char*>& words) {
     switch (letter) {
         case 'F': options.batch = true; [[fallthrough]];
@@ -62,6 +71,7 @@ static void read_letter(char letter, std::span<char*>& words) {
             options.strip_to = current_directory();
             if (options.strip_to->empty()) refuse(text_format("getcwd error %d", errno));
             break;
+        case 'o': options.start = take_number(words); break;
         case 'x': options.verbose = true; break;
         default: usage();
     }
@@ -77,6 +87,7 @@ void read_options(int count, char** arguments) {
     if (!words.empty()) options.log = words.front();
     if (options.mode == roll_mode::unset) usage();
     if (options.strip_to && !options.directory) refuse("-s must be specified with -d");
-    if ((options.directory || options.prefix) && (options.mode == roll_mode::back || options.master)) usage();
+    if ((options.directory || options.prefix || options.start != 0) &&
+        (options.mode == roll_mode::back || options.master)) usage();
     if (options.strip_to && options.prefix) usage();
 }

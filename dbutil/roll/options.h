@@ -1,6 +1,7 @@
 // The command line of zorroll.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -17,6 +18,7 @@ struct roll_options {
     std::optional<std::string> directory;  // only files below it are rolled forward
     std::optional<std::string> strip_to;   // where those are found instead
     std::optional<std::string> prefix;     // of every file name
+    std::uint64_t start = 0;               // what the log has before it is in the files already
     std::string log;
 
     // Of three texts the one for this run.

@@ -11,6 +11,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 
 #include "dbaccess/log/log_writer.h"
 #include "dbutil/roll/log_follower.h"
@@ -81,6 +82,7 @@ class log_run {
             if (options.master) {
                 follow_master();
             } else {
+                pass_start();
                 while (follow_news()) continue;
                 find_orphans();
                 follow_news();
@@ -93,6 +95,17 @@ class log_run {
             find_orphans();
             return follower.redo || damage.at_end;
         }
+    }
+
+    // Programs may have opened there what they have changed later.
+    void pass_start() {
+        const bool redo = std::exchange(follower.redo, false);
+        try {
+            while (follower.follow_next(options.start)) continue;
+        } catch (const log_damage&) {
+            abort_run("The log has no record that begins at the place given with -o");
+        }
+        follower.redo = redo;
     }
 
     // Follows the log to where it ends now; false when it had not grown.

@@ -32,7 +32,7 @@ echo "${0##*/}" >> "$STEPS"
 PATH=${PATH#*:} exec "${0##*/}" "$@"
 end
 chmod +x "$work/steps/step"
-for program in chmod cp dd mv sed zorroll; do ln -s step "$work/steps/$program"; done
+for program in chmod cp mv perl sed zorroll; do ln -s step "$work/steps/$program"; done
 ln -s "$(command -v true)" "$work/steps/sync"
 export STEPS=$work/done
 killed() { # N COMMAND...: fails when the command ends before
@@ -73,6 +73,44 @@ zorspl -b ../undo
 cp numbers.dat "$work/wanted"
 grep -q "in a transaction" "$work/said"
 restored "a backup in a transaction"
+
+# A form that stays open may go on behind the backup.
+sed 's/  SET.*/  SET k = 7001 INSERT numbers COMMAND "sh" PARAMETERS "..\/try" SET k = 7002 INSERT numbers/' \
+    "$work/store.spl" > "$work/form.spl"
+(cd "$work" && zorcmp -ln form)
+zorspl -b ../form
+cp numbers.dat "$work/wanted"
+[ ! -s "$work/said" ]
+restored "a backup under an open form"
+
+# Folders come back with those below, but no link, and new files with their modes whatever the umask is.
+mkdir -p reports/deep
+echo mine > "$HOME/secret"
+ln -s "$HOME/secret" reports/deep/.zor_db
+ln -s "$HOME" reports/letters
+sed 's/"numbers"/"reports\/deep\/.new"/' "$work/store.spl" > "$work/deep.spl"
+sed 's/"numbers"/"late"/' "$work/store.spl" > "$work/late.spl"
+(cd "$work" && zorcmp -ln deep && zorcmp -ln late)
+zorspl -b ../deep
+"$backup" "$log" reports/
+zorspl -b ../deep 1
+(umask 007 && zorspl -b ../late)
+cp reports/deep/.new.dat "$work/wanted_deep"
+(umask 077 && restored "a backup of folders")
+cmp reports/deep/.new.dat "$work/wanted_deep"
+[ "$(cat "$HOME/secret")" = mine ]
+[ ! -e reports/letters ] && [ ! -e reports/deep/.zor_db ]
+[ "$(stat -c %a late.dat)" = 660 ]
+
+# A log that was emptied doesn't fit.
+: > "$log"
+zorspl -b ../store
+if "$backup" -r 2> "$work/said"; then exit 1; fi
+grep -q "was emptied" "$work/said"
+"$backup" "$log" reports
+zorspl -b ../store
+cp numbers.dat "$work/wanted"
+restored "a new log"
 
 # Nobody may go on changing the files that it moves away.
 if flock numbers.idx "$backup" -r 2> "$work/said"; then exit 1; fi

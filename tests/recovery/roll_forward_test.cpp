@@ -210,6 +210,9 @@ TEST_F(roll_forward, refuses_a_wrong_command_line) {
                                                          {"-F a b", "Usage:"},
                                                          {"-Fd", "Usage:"},
                                                          {"-bp x", "Usage:"},
+                                                         {"-bo 22", "Usage:"},
+                                                         {"-Fo 22x", "Usage:"},
+                                                         {"-Fo 22", "no record that begins"},
                                                          {"-Fsdp x y", "Usage:"},
                                                          {"-Fs", "-s must be specified with -d"},
                                                          {"-F none", "log file does not exist - aborting"}};
