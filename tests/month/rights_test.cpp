@@ -113,6 +113,10 @@ struct rights : testing::Test {
                                   const std::string& then) {
         return site().as("carl", "exec 2> ~/out; (" + site().handbook_commands(page, first) + ")" + then);
     }
+    // What examples/backup says to him, and its status.
+    static std::string carl_backs_up(const std::string& words) {
+        return site().as("carl", "../programs/backup " + words + " 2>&1; echo status $?");
+    }
 };
 
 }  // namespace
@@ -2020,21 +2024,19 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     EXPECT_EQ(site().as("carl", "cat ~/.bashrc; rm *.csv"), bashrc);
 
     site().as("carl", "zorspl -b 0 noted");
-    const std::string backups = "\nls ~/backup+*; stat -c %a . ../log/books", backup = "backup=~/";
-    site().as("ann", ": > ./-tx.dat");
+    const std::string log = (site().directory / "../log/books").lexically_normal(), whole = "status 0";
     lay_links("x.dat");
-    EXPECT_EQ(carl_types("recovery.md", backup, backups + "; rm x.dat"), "./x.dat\n2770\n660\n");
-    site().as("ann", "mv ../log/books ../log/moved");
+    EXPECT_HOLDS(carl_backs_up(log), "x.dat is a link");
+    site().as("ann", "rm x.dat; mv ../log/books ../log/moved");
     lay_links("../log/books");
-    EXPECT_EQ(carl_types("recovery.md", backup, shows), bashrc);
-    site().as("carl", "rm ../log/books; mv ../log/moved ../log/books; chmod g-w .");
-    const std::string made = carl_types("recovery.md", backup, backups + "; cat ../log/books");
-    EXPECT_EQ(made.substr(made.find('\n') + 1), "-tx.dat\nnotes.dat\nnotes.idx\n2750\n660\n") << made;
-    site().as("carl", "chmod g+w .");
-
+    EXPECT_HOLDS(carl_backs_up(log), "status 1");
+    site().as("carl", "rm ../log/books; mv ../log/moved ../log/books; mkdir letters");
+    lay_links("letters/.zor_db letters/x");
+    EXPECT_HOLDS(carl_backs_up(log + " letters"), whole);
     site().as("carl", "zorspl -b 0 wages");
     lay_links(".zor_db notes.idx");
-    EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", shows), bashrc);
+    EXPECT_HOLDS(carl_backs_up("-r"), whole);
+    EXPECT_EQ(site().as("carl", "cat ~/.bashrc; ls -A letters"), bashrc);
     EXPECT_EQ(
         site().as("ann",
                   "test -w notes.dat && cmp .zor_db ~carl/kept && stat -c %a . && grep -c 4711 notes.dat"),
@@ -2043,14 +2045,11 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     site().as("carl", "mkdir ~/repair; cat > ~/repair/new_prices.spl << END" +
                           site().handbook_commands("recovery.md", "FIELD article") + "END");
     lay_links(".zor_db");
-    EXPECT_HOLDS(carl_types("recovery.md", "cd ~/repair", shows), "found\n" + bashrc);
+    EXPECT_HOLDS(carl_types("recovery.md", "cd ~/repair", shows), bashrc);
     site().as("carl", "cp --remove-destination ~/kept .zor_db");
-    site().write_file("../programs/anew", site().handbook_commands("recovery.md", "cd ~/repair"));
-    terminal carl = site().at_terminal("carl", "sh ../programs/anew");
-    confirm_roll_back(carl);
-    EXPECT_EQ(site().as("carl", "cmp .zor_db ~/kept; stat -c '%a %n' . prices.dat"),
-              "2770 .\n660 prices.dat\n");
-    site().as("carl", "rm -r ~/backup+* replaced-* notes.* prices.* ~/repair ./-tx.dat; : > ../log/books");
+    EXPECT_HOLDS(carl_types("recovery.md", "cd ~/repair", "; stat -c '%a %n' . prices.dat"),
+                 "2770 .\n660 prices.dat\n");
+    site().as("carl", "rm -r ~/backups *replaced-* letters notes.* prices.* ~/repair; : > ../log/books");
 }
 
 TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) {
@@ -2070,33 +2069,24 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     site().as("carl", R"(cd ../programs && zorcmp -ln paid && zorcmp -ln rise && cd ../data && rm -f notes.*
         umask 077; zorspl -b 0 wages)");
     site().as("ann", "umask 077; echo mine | tee hers.dat > hers.idx");
-    const std::string backs_up = "backup=~/",
-                      left = "\nls -d ~/backup+*-2*; test -s ../log/books && echo logged";
-    site().as("ann", "cd ../log; mv books kept; mkfifo books");
-    EXPECT_EQ(carl_types("recovery.md", backs_up, left + "; echo goes on"), "goes on\n");
+    const std::string log = (site().directory / "../log/books").lexically_normal(), whole = "status 0";
+    EXPECT_HOLDS(carl_backs_up(log), "status 1");
+    site().as("ann", "mv hers.* ~; cd ../log; mv books kept; mkfifo books");
+    EXPECT_HOLDS(carl_backs_up(log), "is no file");
     site().as("ann", "cd ../log; mv kept books");
-    EXPECT_EQ(carl_types("recovery.md", backs_up, left), "logged\n");
-    site().as("ann", "mv hers.* ~");
-    const std::string in_other_database =
-        "mkdir ~/other; cp notes.* ~/other; cd ~/other; echo logfile=another > .zor_db";
-    site().as("carl", in_other_database + site().handbook_commands("recovery.md", backs_up) + "true");
-    EXPECT_EQ(site().as("carl", "exec 2> ~/out" + left), "logged\n");
-    EXPECT_HOLDS(carl_types("recovery.md", backs_up, "\ncd ~/backup+*; ls -A"),
-                 ".zor_db\nnotes.dat\nnotes.idx\n");
+    EXPECT_HOLDS(carl_backs_up(log), whole);
 
     site().as("ann", "mv ~/hers.* .; umask 022; mkdir x.dat");  // a folder that nobody else can move out
-    site().as("carl", R"(umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*
-        mv notes.dat ../log; ln -s ../log/notes.dat .
-        cp -r ~/other $(ls -d ~/backup+*-2* | sed 's/-2.*//')-2026-2999-12-31-2359)");
+    site().as("carl", "umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*");
     site().as("ann", "mv .zor_db ~; mkdir .zor_db");
-    EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", R"(
-        stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db; mv -n replaced-*/hers.* .)"),
-                 "created\n600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 "
-                 "rise.idx\n600 slip\n0\n");
-    EXPECT_EQ(site().as("carl", "grep -c 4711 notes.dat pay.dat slip"), "notes.dat:1\npay.dat:1\nslip:1\n");
+    EXPECT_HOLDS(carl_backs_up("-r"), whole);
+    EXPECT_EQ(site().as("carl", R"(stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db
+        mv -n replaced-*/hers.* .; grep -c 4711 notes.dat pay.dat slip)"),
+              "600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 rise.idx\n600 slip\n0\n"
+              "notes.dat:1\npay.dat:1\nslip:1\n");
     EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
     site().as("carl", R"(: > ../log/books
-        rm -rf ~/backup+* ~/other ../log/notes.dat replaced-* .zor_db.* x.dat* notes.* pay.* rise.* hers.* slip)");
+        rm -rf ~/backups replaced-* .zor_db.* x.dat* notes.* pay.* rise.* hers.* slip)");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
