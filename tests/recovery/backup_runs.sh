@@ -112,6 +112,15 @@ zorspl -b ../store
 cp numbers.dat "$work/wanted"
 restored "a new log"
 
+# A restore that was killed before it changed anything is not in the way of a backup.
+ln -s "$HOME" .restoring-2026-01-01-
+killed 2 "$backup" -r
+[ "$(stat -c %a .)" = 2700 ]
+"$backup" "$log" reports
+[ "$(stat -c %a .)" = 2770 ]
+restored "a killed restore and a backup"
+[ -z "$(ls -d .restoring-*)" ] && [ -e "$HOME/secret" ]
+
 # Nobody may go on changing the files that it moves away.
 if flock numbers.idx "$backup" -r 2> "$work/said"; then exit 1; fi
 grep -q "numbers.idx is open" "$work/said"
