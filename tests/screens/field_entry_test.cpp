@@ -240,6 +240,44 @@ TEST(field_entry, keeps_what_its_own_help_has_given_in_an_entry_until_the_user_g
     EXPECT_EQ(shop.stored(), "  5 Ulm       7\n");
 }
 
+TEST(field_entry, stores_no_refused_value_that_its_own_help_has_left_as_it_is) {
+    const struct {
+        std::string statements, typed;
+        std::vector<std::string> ways_out;
+        std::string at_last, stored;
+    } helps[] = {
+        {"RE-ENTER OPTIONAL", help, {finish, up, down, enter}, "8" + finish, "  8"},
+        {"DO limits ONCE RE-ENTER OPTIONAL", help + cancel, {finish, up, down, enter}, "8" + finish, "  8"},
+        {"DO limits ONCE", help + cancel, {""}, "8" + finish, "  8"},
+    };
+    for (const auto& test : helps) {
+        for (const std::string screen : {"", "FORM-ENTRY "}) {
+            SCOPED_TRACE(screen + test.statements);
+            const customers shop(1, R"(FIELD limit PIC 999
+                SCREEN limits DETAIL ACCEPT limit @ 9,10 END-SCREEN
+                SCREEN main PRIMARY cust ALLOW search entry correct )" +
+                                        screen + R"(DETAIL
+                    ACCEPT code @ 2,10
+                    ACCEPT credit @ 3,10 HELP "Credit?" ON HELP-KEY )" +
+                                        test.statements + R"( END-ON
+                        VALIDATIONS IF credit > 500 AND credit > limit MESSAGE "Too much" RE-ENTER END-IF
+                        END-VALIDATIONS
+                    ACCEPT town @ 4,10
+                    CONFIRM END-CONFIRM
+                END-SCREEN)");
+            terminal user = shop.start();
+            press(user, "", "town10");
+            press(user, "c\r", "Credit?");
+            expect_message(user, "999\r", "Too much");
+            for (const std::string& key : test.ways_out) expect_message(user, test.typed + key, "Too much");
+            press(user, test.at_last, "Confirm (Y/N)?");
+            user.type("y\r" + cancel);
+            EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+            EXPECT_EQ(shop.stored(), " 10 town10  " + test.stored + "\n");
+        }
+    }
+}
+
 TEST(field_entry, shows_a_refused_text_without_the_rest_of_the_old_value) {
     const customers shop(1, R"(SCREEN main PRIMARY cust DETAIL
         ACCEPT code @ 2,10 HELP "Code?" DISALLOW 13  ACCEPT town @ 3,10 HELP "Town?" DISALLOW "new"

@@ -39,12 +39,14 @@ struct entry_walk {
     step_progress* const progress;
     bool by_mouse = false;
     bool whens_stale = true;
-    op_link chosen_for = 0;  // the input whose own help has given it a value
+    op_link chosen_for = 0;   // the input whose own help has given it a value
+    op_link refused_for = 0;  // the input whose refused value its own help has left as it is
     op_link accepted_for = 0;
     checked_value accepted = {};  // what that input held before a value that its VALIDATIONS have refused
 
     // Of this turn
     accept_desc input = {};
+    bool is_refused = false;  // what it holds; it must be entered again
     op_link field_before = 0;
     int pending_before = 0;
 
@@ -376,10 +378,13 @@ walk_stop entry_walk::act_on_key(int key) {
     const auto note_choice = [&] {
         const checked_value now = stored_value(input);
         const bool is_given = now != before || (mode != free_movement && !is_empty(now));
-        if (key == di_key_help && re_enter == re_enter_optional && is_given) chosen_for = input.operation;
+        if (is_refused && now == before) refused_for = input.operation;
+        if (re_enter == re_enter_optional && (refused_for != 0 || (key == di_key_help && is_given)))
+            chosen_for = input.operation;
     };
     if (key == di_key_help && give_own_help()) {
         note_choice();
+        if (refused_for != 0 && re_enter == 0) re_enter = re_enter_mandatory;
         return again();
     }
     if (const std::optional<op_link> block = on_key_statements(input, key)) {
@@ -387,7 +392,10 @@ walk_stop entry_walk::act_on_key(int key) {
         leave_field(true);
         const walk_stop stop = run(*block);
         note_choice();
-        return stop != walk_ended ? stop : onwards();
+        if (stop != walk_ended) return stop;
+        if (refused_for == 0) return onwards();
+        re_enter = re_enter_automatic;  // the statements may have made it a good one
+        return again();
     }
     if (progress) progress->reach(0);  // what he jumps over isn't left out
     switch (key) {
@@ -447,11 +455,12 @@ walk_stop entry_walk::enter_field() {
 
     if (re_enter == 0 && keeps_line()) re_enter = re_enter_optional;
     show_for_input();
-    if (re_enter != re_enter_mandatory) {
+    is_refused = re_enter == re_enter_mandatory || refused_for == input.operation;
+    refused_for = 0;
+    if (!is_refused) {
         accepted_for = input.operation;
         accepted = stored_value(input);
     }
-    const bool is_refused = re_enter == re_enter_mandatory && accepted_for == input.operation;
     const input_end end = read_key();
     redisplay = by_mouse = false;
     if (!may_leave(end)) {
@@ -461,7 +470,8 @@ walk_stop entry_walk::enter_field() {
     // What it holds, not its default: who leaves it by a key has taken no value.
     if (end.key != di_key_mouse_moved) show_field(input, true);
     re_enter = 0;
-    if (is_refused && (end.key == di_key_cancel || end.key == di_key_previous)) {
+    if (is_refused && accepted_for == input.operation &&
+        (end.key == di_key_cancel || end.key == di_key_previous)) {
         store_input(input, accepted);  // a further page leaves in its fields what they hold
         show_field(input, true);
     }
