@@ -400,6 +400,34 @@ TEST(form_entry, stores_the_lines_of_a_loop_that_are_in_sight) {
     }
 }
 
+TEST(form_entry, shows_no_lines_of_a_loop_that_were_cancelled) {
+    for (const std::string kind : {"", "FORM-ENTRY"}) {
+        SCOPED_TRACE(kind);
+        screen_program program(
+            "OBJECT orders TYPE INDEXED FILE 'orders' RECORD order-no PIC 999 "
+            "part PIC 99 OCCURS 3 END-RECORD KEY order-no UNIQUE "
+            "FIELD i PIC 9 SCREEN main PRIMARY orders " +
+            kind + R"( ALLOW search entry correct BEFORE OPEN orders CREATE DETAIL
+                ACCEPT order-no @ 2,10
+                FOR i = 1 TO 3
+                    ACCEPT part[i] @ i + 3,10 OPTIONAL
+                    IF part[i] = 0 BREAK END-IF
+                END-FOR
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = program.start();
+        press(user, "", "Correct");
+        press(user, "e5\r11\r\r", "Confirm (Y/N)?");
+        press(user, "y\r" + cancel, "Correct");
+        press(user, "c" + finish + "\r22\r33\r", "Confirm (Y/N)?");
+        press(user, "n\r\r", "Correct");
+        user.wait_until_gone("33");
+        press(user, "e6\r44\r55\r66\r", "Confirm (Y/N)?");
+        user.type("n\r");
+        user.wait_until_gone("66");
+    }
+}
+
 TEST(form_entry, finishes_with_a_value_that_validations_set_right) {
     const customers shop(0, R"(SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
             ACCEPT code @ 2,10 HELP "Code?"

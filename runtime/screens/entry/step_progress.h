@@ -60,6 +60,7 @@ struct step_progress {
     using input_and_storage = std::pair<op_link, const std::uint8_t*>;
 
     bool is_new_record = true;
+    std::uint32_t drawing = 0;  // di_drawing_for while statements of the DETAIL run
     std::map<const std::uint8_t*, field_values> fields = {};  // by their storage
     std::map<input_and_storage, given_value> aside = {};
     std::map<op_link, walk_stop> went_on = {};  // of a form: from a field, and from the statements behind it

@@ -138,6 +138,7 @@ static walk_stop run_once(op_link from, step_progress& progress, const kept_valu
     if (from == 0) return walk_ended;
     if (is_input_operation(table_get(from, op_record::code))) return walk_stop(from);
     if (const auto known = progress.went_on.find(from); known != progress.went_on.end()) return known->second;
+    const scoped_value drawing(di_drawing_for, progress.drawing);
     const walk_stop stop = progress.run(from, [&] { return proc(from); });
     kept.put_back();
     progress.note_end(from, stop);

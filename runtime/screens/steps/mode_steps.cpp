@@ -31,8 +31,8 @@ struct mode_step {
     step_progress* of_page = nullptr;
     bool changed = false, met_input = false;
     bool going_back = false, clicked = false;  // for the next field
-    // Of the DETAIL's statements, and of its fields with theirs. Its CONFIRM draws what is to stay.
-    std::uint32_t drawing = 0, input_drawing = 0;
+    // Of the DETAIL's fields with their statements. Its CONFIRM draws what is to stay.
+    std::uint32_t input_drawing = 0;
     step_progress own_progress{};
     step_progress& progress = of_page ? *of_page : own_progress;
     step_record record{.outer = running_step, .frame = scr, .progress = &progress};
@@ -167,12 +167,12 @@ static walk_stop start_on_ok(mode_step& step, walk_stop stop) {
 }
 
 static walk_stop run_detail(const mode_step& step, op_link from) {
-    const scoped_value drawing(di_drawing_for, step.drawing);
+    const scoped_value drawing(di_drawing_for, step.progress.drawing);
     return step.progress.run(from, [&] { return proc_behind(scr->field, from); });
 }
 
 static walk_stop first_stop(mode_step& step, op_link start_field) {
-    step.drawing = new_drawing();
+    step.progress.drawing = new_drawing();
     step.input_drawing = new_drawing();
     const op_link start = table_get(step.routine, screen_rec::s_detail);
     if (step.of_page && !is_form(step.routine)) step.progress.begin_again();
