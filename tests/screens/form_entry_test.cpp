@@ -428,6 +428,31 @@ TEST(form_entry, shows_no_lines_of_a_loop_that_were_cancelled) {
     }
 }
 
+TEST(form_entry, asks_before_an_entry_is_cancelled_in_a_loop) {
+    for (const std::string kind : {"", "FORM-ENTRY"}) {
+        const customers shop(0, "FIELD i PIC 9 a PIC 99 OCCURS 3 SCREEN main PRIMARY cust " + kind +
+                                    R"( ALLOW search entry DETAIL
+                ACCEPT code @ 2,10
+                FOR i = 1 TO 3 ACCEPT a[i] @ i + 3,10 SET credit = credit + a[i] END-FOR
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Entry");
+        user.type("e5\r1\r");
+        for (const std::string& key : {cancel, page_up, stop_all}) {
+            SCOPED_TRACE(kind + key);
+            press(user, key, "Really cancel entry?");
+            user.type("n");
+            user.wait_until_gone("Really cancel entry?");
+        }
+        press(user, "2\r3\r", "Confirm (Y/N)?");
+        press(user, "y\r6\r1\r" + cancel, "Really cancel entry?");
+        user.type("y" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), "  5           6\n");
+    }
+}
+
 TEST(form_entry, finishes_with_a_value_that_validations_set_right) {
     const customers shop(0, R"(SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
             ACCEPT code @ 2,10 HELP "Code?"

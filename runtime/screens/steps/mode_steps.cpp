@@ -29,13 +29,13 @@ struct mode_step {
     object_info* object;
     op_link confirm;  // the operation
     step_progress* of_page = nullptr;
-    bool changed = false, met_input = false;
+    bool met_input = false;
     bool going_back = false, clicked = false;  // for the next field
     // Of the DETAIL's fields with their statements. Its CONFIRM draws what is to stay.
     std::uint32_t input_drawing = 0;
     step_progress own_progress{};
     step_progress& progress = of_page ? *of_page : own_progress;
-    step_record record{.outer = running_step, .frame = scr, .progress = &progress};
+    step_record record{.outer = running_step, .frame = scr, .mode_flags = flags, .progress = &progress};
     std::optional<std::uint32_t> held_at = {};  // `inputs_taken` when the user was last sent back
 
     int kind() const { return flags & input_modes; }
@@ -53,7 +53,8 @@ struct mode_step {
 static walk_stop cancel(mode_step& step, bool with_confirm) {
     const bool may_go_on = must_backout == 0 && step.held_at != inputs_taken;
     const op_link reached = scr->field;
-    const walk_stop resumed = back_out(step.routine, step.flags, with_confirm, step.changed, may_go_on);
+    const walk_stop resumed =
+        back_out(step.routine, step.flags, with_confirm, step.record.changed, may_go_on);
     step.held_at = inputs_taken;
     if (resumed == walk_ended) return backed_out;
     const bool leaps = step.entry_mode() == new_entry && reached != 0 && is_input_operation(resumed.code()) &&
@@ -210,10 +211,16 @@ static walk_stop take_fields(mode_step& step, walk_stop stop) {
     const bool going_back = std::exchange(step.going_back, false);
     const bool out_of_loop = std::exchange(step.progress.is_going_back, false);
     return proc_entry(step.routine, stop, step.entry_mode(),
-                      {.changed = &step.changed,
+                      {.changed = &step.record.changed,
                        .going_back = going_back || out_of_loop,
                        .redisplay = std::exchange(step.clicked, false),
                        .progress = &step.progress});
+}
+
+bool stays_in_entry(op_link routine) {
+    const bool loses_input = running_step->changed && primary_object(routine) &&
+                             has_all(running_step->mode_flags, mode_rec::entry | mode_rec::process);
+    return loses_input && scr->field != 0 && !conf_backout();
 }
 
 static walk_stop enter_fields(mode_step& step, walk_stop stop) {
@@ -222,10 +229,7 @@ static walk_stop enter_fields(mode_step& step, walk_stop stop) {
     const walk_stop next = take_fields(step, stop);
     note_left_fields();  // as their VALIDATIONS have made them
     if (next != backed_out) return run_statements(step, next.operation());
-    const bool loses_input =
-        step.object && step.changed && has_all(step.flags, mode_rec::entry | mode_rec::process);
-    if (loses_input && scr->field != 0 && !conf_backout()) return walk_stop(scr->field);
-    return cancel(step, true);
+    return stays_in_entry(step.routine) ? walk_stop(scr->field) : cancel(step, true);
 }
 
 static walk_stop confirm(mode_step& step) {

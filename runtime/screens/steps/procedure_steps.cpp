@@ -59,10 +59,13 @@ static walk_stop enter_or_show(op_link routine, op_link first, walk_stop stop, i
     if (mode_flags & input_modes) {
         entry_start start;
         if (progress)
-            start = {.going_back = std::exchange(progress->is_going_back, false),
+            start = {.changed = &running_step->changed,
+                     .going_back = std::exchange(progress->is_going_back, false),
                      .progress = progress,
                      .first = first};
-        return proc_entry(routine, stop, mode_flags & mode_rec::entry ? new_entry : free_movement, start);
+        const walk_stop next =
+            proc_entry(routine, stop, mode_flags & mode_rec::entry ? new_entry : free_movement, start);
+        return progress && next == backed_out && stays_in_entry(scr->routine) ? walk_stop(scr->field) : next;
     }
     const op_link input = stop.operation();
     show_field(get_acc(input, true), true);

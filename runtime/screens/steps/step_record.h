@@ -27,6 +27,8 @@ struct stored_pages {
 struct step_record {
     step_record* outer = nullptr;  // of the screen that has called this one
     const scr_frame* frame = nullptr;
+    int mode_flags = 0;
+    bool changed = false;                     // the user has entered something
     seen_record begun{};                      // where the step has begun
     seen_record own{};                        // the same, or what it has stored or shown since
     std::vector<std::uint8_t> left{};         // what the fields held when the user left them last

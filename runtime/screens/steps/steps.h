@@ -37,6 +37,10 @@ step_end proc_modes(op_link routine, int mode_flags, op_link start_field = 0,
 // another record, like the routine that a mode performs.
 step_end run_between_steps(op_link routine, const std::function<walk_stop()>& statements);
 
+// The user has cancelled the running step in a field: whether he goes on with a new record after all, when
+// asked.
+bool stays_in_entry(op_link routine);
+
 // Undoes a cancelled step and shows the record that was current. `with_confirm` also releases the lock and
 // runs NOT-CONFIRMED. Returns `walk_ended`, or where those statements want the step to go on, if it may.
 walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed, bool may_go_on = false);
