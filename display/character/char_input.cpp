@@ -124,11 +124,12 @@ struct line_editor {
         return true;
     }
 
-    // An entry ends at the cursor. But whoever has copied all in sight doesn't mean to drop what isn't. False
-    // when the field has no room for that.
+    // An entry ends at the cursor. But whoever has copied all in sight doesn't mean to drop what isn't, such
+    // as a wide letter of which only half would fit. False when the field has no room for that.
     bool end_entry() {
         const bool all_in_sight_is_copied =
-            !text.empty() && copied.back() && text_columns(shown_form(text)) >= width;
+            !text.empty() && copied.back() &&
+            text_columns(shown_form(text)) + text_columns(next_character()) > width;
         return !all_in_sight_is_copied || is_full() || rest_is_blank() || take_rest();
     }
 

@@ -417,16 +417,18 @@ TEST(field_entry, the_arrows_follow_the_places_of_fields_in_a_correction) {
 
 TEST(field_entry, a_text_that_is_longer_than_its_place_moves_under_the_cursor) {
     screen_program program(R"(
-        FIELD narrow PIC X(12)  at-edge PIC X(30)
+        FIELD narrow PIC X(12)  at-edge PIC X(30)  wide PIC X(20)
         SCREEN main ALLOW correct
         BEFORE
-            SET narrow = "abcdefghijkl"  SET at-edge = "0123456789 and more"
+            SET narrow = "abcdefghijkl"  SET at-edge = "0123456789 and more"  SET wide = "A日本語"
         DETAIL
             ACCEPT narrow @ 2,10 PIC X(4)
             ACCEPT at-edge @ 3,70
-            CONFIRM AUTO MESSAGE "<" narrow at-edge ">" END-CONFIRM
+            ACCEPT wide @ 4,10 PIC X(4)
+            CONFIRM AUTO MESSAGE "<" narrow at-edge "|" wide ">" END-CONFIRM
         END-SCREEN
         MODE correct)");
+    program.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
     const std::string copy = "\7", rest = "\33[23~";
     terminal user = program.start();
     const struct {
@@ -445,8 +447,8 @@ TEST(field_entry, a_text_that_is_longer_than_its_place_moves_under_the_cursor) {
     expect_cursor(user, enter, 3, 70);
     EXPECT_EQ(user.text(1, 9, 5), "abcd ");
     EXPECT_EQ(user.text(2, 69, 10), "0123456789");
-    user.type("ab" + rest);
-    user.wait_for("<abcde1234567ab23456789 and more");
+    user.type("ab" + rest + copy + copy + enter);  // half of the third letter would be in sight
+    user.wait_for("<abcde1234567ab23456789 and more           |A日 本 語");
 }
 
 TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_to_change) {
