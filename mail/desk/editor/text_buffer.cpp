@@ -76,6 +76,21 @@ bool text_buffer::ins_a_space() {
     return true;
 }
 
+// East Asian texts have no blanks to break at: a full line of one gives its last letters to the next.
+void text_buffer::make_room_in_word(int at, int from, int width) {
+    const bool is_wide = width > 1 || lines[at].text.find(no_bytes) != std::u32string::npos;
+    while (is_wide && from < lines[at].length() && lines[at].length() + width > editor_columns &&
+           is_one_word(lines[at])) {
+        if (lines[at].hard_end || at + 1 == size()) continue_paragraph(at);
+        const int end = lines[at].length(), start = lines[at].text[end - 1] == no_bytes ? end - 2 : end - 1;
+        const std::u32string letter = lines[at].text.substr(start, end - start);
+        make_room_in_word(at + 1, 0, end - start);
+        make_room(at + 1, end - start);
+        lines[at + 1].text.replace(0, letter.size(), letter);
+        lines[at].text.replace(start, letter.size(), letter.size(), U' ');
+    }
+}
+
 // The word that is being typed has crossed the margin: its beginning comes down to the cursor's line.
 void text_buffer::follow_word_down() {
     const mail_screen_line& above = lines[row - 1];
@@ -97,13 +112,13 @@ bool text_buffer::put(column_letter letter, bool continues_word) {
         if (letter == U' ') return true;  // the line end stands for it
         follow_word_down();
     }
-    const bool had_room = !insert_mode || ins_a_space();
+    if (insert_mode && !ins_a_space()) return false;
     std::u32string& text = lines[row].text;
     text[col] = letter;
     if (col < last_column && text[col + 1] == no_bytes)
         text[col + 1] = U' ';  // half of a wide letter is gone
     if (++col == editor_columns) go_on_below();
-    return had_room;
+    return true;
 }
 
 // A mark that combines with the letter before the cursor shares its column.
@@ -125,7 +140,12 @@ bool text_buffer::join_mark(std::string_view mark) {
 bool text_buffer::type(std::string_view letter, bool continues_word) {
     if (join_mark(letter)) return true;
     const std::u32string columns = letters_of(letter);
-    if (columns.size() > 1 && col == last_column) go_on_below();
+    const int width = static_cast<int>(columns.size());
+    if (insert_mode) make_room_in_word(row, col, width);
+    if (width > 1 && col == last_column) {
+        go_on_below();
+        if (insert_mode) make_room_in_word(row, col, width);
+    }
     bool had_room = true;
     for (const column_letter column : columns) {
         had_room = put(column, continues_word) && had_room;

@@ -53,6 +53,7 @@ class text_buffer {
     void follow_word_down();
     void wrap_word(int from, bool with_blank);
     void make_room(int at, int width);
+    void make_room_in_word(int at, int from, int width);
     void continue_paragraph(int at);
     void close_up();
     void pull_words_up(int at);

@@ -62,13 +62,17 @@ TEST(text_buffer, keys_wrap_split_and_join) {
 TEST(text_buffer, counts_columns_where_the_data_is_utf8) {
     const scoped_value<char> utf_8(_multi_byte_data, 'M');
     const std::string a76(76, 'a');
-    std::string e79;
+    std::string e79, tea36;
     for (int i = 0; i < 79; ++i) e79 += "é";
+    for (int i = 0; i < 36; ++i) tea36 += "茶";
     const std::pair<std::string, std::string> cases[] = {
         {e79 + " on", e79 + "|on|"},
         {a76 + " é\bó", a76 + " ó|"},
         {a76 + " 한국", a76 + "|한국|"},
         {a76 + "aaa日", a76 + "aaa|日|"},
+        {tea36 + "一二三四五六<<<<北x", tea36 + "一二北x|三四五六|"},
+        {tea36 + "一二三四" + tea36 + "五六七八<^北", tea36 + "一二三北|四" + tea36 + "五六七|八|"},
+        {a76 + "aaaa<x", a76 + "aaaa||"},  // refused
         {"日本<x", "日x本|"},
         {"日本<<#", "本|"},
         {"日本<<~x", "x 本|"},
