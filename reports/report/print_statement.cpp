@@ -135,7 +135,7 @@ static int place_item(item_in_work& work, int running_column) {
         text_fault(report_text::line_too_large);
     else if (end - work.further_bytes > report.width + 1)
         warn_msg(text_of(report_text::line_exceeds_width), word);
-    return work.width > 0 ? end + 1 : 0;
+    return work.width > 0 ? end - work.further_bytes + 1 : 0;
 }
 
 void doprint(statements& block) {

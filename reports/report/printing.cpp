@@ -195,16 +195,21 @@ static report_link* find_xml_field(const rpt_column* column) {
     return &link;
 }
 
-// A function's text can have more bytes than columns. One of the source has no room of its own for those:
-// what stands behind it stays.
+// A text can have more bytes than columns. Only one with a field's width has room of its own for those.
 static int room_of(const rpt_print_item& item, std::string_view text) {
-    if (single_literal(item.value) != 0) return needed_columns(text);
+    const bool is_trimmed = item.desc == 0 && item.type == column_type::string;
+    if (single_literal(item.value) != 0 || is_trimmed) return needed_columns(text);
     const int length = static_cast<int>(text.size());
     return !is_numeric(item.desc) && item.desc != 0 ? std::min<int>(item.desc, length) : length;
 }
 
+// What stands behind the last letter of a function's text stays.
+static int covered_columns(const rpt_print_item& item, std::string_view text) {
+    return item.desc == 0 && !text.ends_with(' ') ? needed_columns(text) : room_of(item, text);
+}
+
 static void put_text_line(int first, std::string_view text, const rpt_print_item& item) {
-    const auto columns = put_value(sf, first, room_of(item, text), text, is_numeric(item.desc));
+    const auto columns = put_value(sf, first, covered_columns(item, text), text, is_numeric(item.desc));
     if (columns.empty()) return;
     if (item.attributes != 0) put_attributes(first, columns, item.attributes);
     if (sf.is_xml()) mark_link(sf.line_link.subspan(first), columns, find_xml_field(item.only_column));

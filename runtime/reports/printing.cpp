@@ -111,10 +111,23 @@ static void print_element(spool_ctx& report, const print_item& item) {
 
 // --- reports of lines ---
 
-// A text of the source has no room of its own for its further bytes: what stands behind it stays.
+// A text of a function, without a picture, has no field's width.
+static bool has_no_width(const print_item& item) {
+    return !is_numeric(item.value.desc) && get(item.record, rec::desc) == 0 &&
+           get(item.record, rec::mask) == 0;
+}
+
+// Only what has a field's width has room of its own for its further bytes.
 static int room_of(const print_item& item) {
     const bool is_of_source = item.single(op_push_text) || item.single(op_push_literal);
-    return is_of_source ? needed_columns(item.value.text) : item.value.printed_width();
+    const bool is_trimmed = has_no_width(item) && get(item.record, rec::type) == column_type::string;
+    return is_of_source || is_trimmed ? needed_columns(item.value.text) : item.value.printed_width();
+}
+
+// What stands behind the last letter of a function's text stays.
+static int covered_columns(const print_item& item) {
+    const bool ends_in_letter = has_no_width(item) && !item.value.text.ends_with(' ');
+    return ends_in_letter ? needed_columns(item.value.text) : room_of(item);
 }
 
 static void print_text(spool_ctx& report, const print_item& item) {
@@ -129,7 +142,7 @@ static void print_text(spool_ctx& report, const print_item& item) {
     }
     const int first = report.next_column - 1;
     const auto columns =
-        put_value(report, first, room_of(item), item.value.text, is_numeric(item.value.desc));
+        put_value(report, first, covered_columns(item), item.value.text, is_numeric(item.value.desc));
     if (columns.empty()) return;
     const report_attr font = item.extra(rec::font) & attr_font;
     std::fill_n(&report.line_attr[first], columns.size(),

@@ -148,8 +148,8 @@ END
 
 # --- a report's text in UTF-8 is as wide as its letters
 utf8_site
-for column in 36 37; do
-    TALVEN=$work/utf8_site ask "select town from customers format is rpt width 40 detail print 'конец' col $column" -bc
+for items in "'конец' col 36" "'конец' col 37" "'Все покупатели и города' 'конец'"; do
+    TALVEN=$work/utf8_site ask "select town from customers format is rpt width 40 detail print $items" -bc
 done > messages
 check 'letters in the last column' "$(grep -o 'WIDTH.*' messages)" "WIDTH - '37'0"
 
