@@ -720,6 +720,7 @@ TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_thre
         site().as("carl", "umask 077; for again in 1 2; do zorspl -b 0 wages > ~/out 2>&1; done; true");
         EXPECT_EQ(site().as("ann", "cat notes.* mine/* 2> ~/out | grep -c earns; true"), "0\n");
     }
+    site().as("ann", "rm -rf mine");
     site().as("carl", "rm -f notes.*");
 }
 

@@ -32,7 +32,7 @@ echo "${0##*/}" >> "$STEPS"
 PATH=${PATH#*:} exec "${0##*/}" "$@"
 end
 chmod +x "$work/steps/step"
-for program in chmod cp mv perl sed zorroll; do ln -s step "$work/steps/$program"; done
+for program in chmod cp mv perl tar sed zorroll; do ln -s step "$work/steps/$program"; done
 ln -s "$(command -v true)" "$work/steps/sync"
 export STEPS=$work/done
 killed() { # N COMMAND...: fails when the command ends before
@@ -127,8 +127,8 @@ grep -q "numbers.idx is open" "$work/said"
 
 # Nor does it lose what somebody stores while it copies.
 mkdir "$work/busy"
-printf '#!/usr/bin/env bash\nPATH=${PATH#*:}\ncp "$@" && zorspl -b ../store\n' > "$work/busy/cp"
-chmod +x "$work/busy/cp"
+printf '#!/usr/bin/env bash\nPATH=${PATH#*:}\ntar "$@" && zorspl -b ../store\n' > "$work/busy/tar"
+chmod +x "$work/busy/tar"
 if PATH=$work/busy:$PATH "$backup" "$log" 2> "$work/said"; then exit 1; fi
 grep -q "somebody has changed data" "$work/said"
 cp numbers.dat "$work/wanted"
