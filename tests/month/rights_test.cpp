@@ -2010,6 +2010,7 @@ true)");
 TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_others) {
     const std::string bashrc = "alias ll=ls\n", shows = "\ncat ~/.bashrc";
     site().as("carl", "echo 'alias ll=ls' > ~/.bashrc; rm -f notes.*; cp .zor_db ~/kept");
+    site().run("find . -mindepth 2 -name '*.dat' -delete");  // which a backup would miss
     const auto lay_links = [](const std::string& names) {
         site().as("ann", "for name in " + names + "; do ln -sf ~carl/.bashrc $name; done");
     };
