@@ -1,5 +1,6 @@
 #include "lib/site/mailbox_path.h"
 
+#include <pwd.h>
 #include <unistd.h>
 
 #include <utility>
@@ -7,9 +8,16 @@
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 
+static std::string directory_of(const std::string& path) {
+    return path.substr(0, path.rfind('/') + 1);
+}
+
 std::string find_mail_dir(std::string_view user) {
-    if (const std::string own = environment_text("MAIL"); !own.empty())
-        return own.substr(0, own.rfind('/') + 1).append(user);
+    if (const std::string own = environment_text("MAIL"); !own.empty()) {
+        const std::string name = own.substr(directory_of(own).size());
+        if (name == user_name || getpwnam(name.c_str())) return directory_of(own).append(user);
+        if (user == user_name) return own;
+    }
     for (const char* directory : {"/usr/mail/", "/usr/spool/mail/"})
         if (access(directory, F_OK) == 0) return std::string(directory).append(user);
     return std::string("/var/spool/mail/").append(user);
@@ -23,8 +31,7 @@ std::string private_inbox_path() {
 std::string own_inbox_path() {
     std::string path = environment_text("MAIL");
     if (path.empty()) path = find_mail_dir(user_name);
-    const std::string directory = find_mail_dir(".");
-    return access(path.c_str(), F_OK) == 0 || access(directory.c_str(), W_OK | X_OK) == 0
+    return access(path.c_str(), F_OK) == 0 || access((directory_of(path) + '.').c_str(), W_OK | X_OK) == 0
                ? path
                : private_inbox_path();
 }

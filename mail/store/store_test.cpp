@@ -452,6 +452,13 @@ TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
     EXPECT_TRUE(is_free);
 }
 
+TEST_F(mail_store, mail_to_oneself_reaches_a_mailbox_of_any_name) {
+    setenv("MAIL", (root + "mbox").c_str(), 1);
+    start_mail_session();
+    write_mail("ann", "", "Subject: a\n\n", false);
+    EXPECT_EQ(subjects(opened(inbox()).messages) + said, "a");
+}
+
 TEST_F(mail_store, a_backup_of_hard_links_leaves_the_users_folder_open_to_him_alone) {
     fs::create_directory(root + "backup");
     for (const std::string name : {"/mailbox", "/Nold", "/Lfriends", "/.TELEDEX"}) {

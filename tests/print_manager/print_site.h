@@ -20,7 +20,7 @@ struct print_site : site {
             "chmod 755 .. ../bin/spooler; chmod 777 . mail reports ../tmp");
     }
 
-    std::string mailbox() const { return directory / "mail/own"; }
+    std::string mailbox() const { return directory / "mail/root"; }
     // All delivered messages, by users. Of their heads only recipient and subject are left.
     std::string mails() const { return run("cat mail/* | sed '/^From /,/^$/{/^To: \\|^Subject: /!d}'"); }
 

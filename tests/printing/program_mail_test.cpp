@@ -33,7 +33,7 @@ struct mail : site {
 // With the real mail programs, and the mailboxes in the data directory.
 struct delivered_mail : site {
     delivered_mail() { run("echo clerk >> ../lib/zoruser"); }
-    std::string run_main() const { return run("MAIL=$PWD/own zorspl -b main"); }
+    std::string run_main() const { return run("MAIL=$PWD/root zorspl -b main"); }
     std::string received() const { return run("sed -n '/^Subject/,$p' clerk"); }
 };
 
@@ -96,7 +96,7 @@ TEST_F(delivered_mail, a_child_program_has_a_message_of_its_own) {
 }
 
 TEST_F(delivered_mail, is_read_line_by_line) {
-    write_file("own", "From bob Mon Mar  1 09:00:00 2021\nSubject: Hi\nStatus: N\n\none  \r\n\nthree\n");
+    write_file("root", "From bob Mon Mar  1 09:00:00 2021\nSubject: Hi\nStatus: N\n\none  \r\n\nthree\n");
     compile("main", R"(PROCEDURE main
         MESSAGE str(mail_logon("nobody-here", " ")) str(mail_logon(" ", " ")) str(mail_at_end()) str(mail_read(1))
         WHILE NOT mail_at_end() MESSAGE "<" mail_read_line() ">" END-WHILE
