@@ -1,5 +1,5 @@
-// Copying a message into the editor. A line that is too long goes on in the next, behind a tab, so that a
-// header field stays one; no character is dropped.
+// Copying a message into the editor and out of it. A line that is too long goes on in the next, behind a tab, so
+// that a header field stays one; no character is dropped. A subject needs no tab: it leaves as one line.
 #include "mail/desk/editor/starting_text.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ static void copy_line(text_buffer& buffer, mail_line line, line_style style) {
     const std::u32string letters = letters_of(without_newline(line));
     std::u32string_view rest = letters;
     std::u32string lead;
-    do {
+    for (;;) {
         if (style == line_style::quoted) {
             if (lead.empty() && rest.starts_with(U' ')) rest.remove_prefix(1);
             lead.insert(0, U">");
@@ -36,13 +36,21 @@ static void copy_line(text_buffer& buffer, mail_line line, line_style style) {
         rest.remove_prefix(cut);
         if (rest.starts_with(U' ')) rest.remove_prefix(1);
         lead = style == line_style::plain ? U"" : U"\t";
-    } while (rest.find_first_not_of(U' ') != rest.npos);
+        if (rest.find_first_not_of(U' ') == rest.npos) return;
+        buffer.lines.back().hard_end = style != line_style::plain;
+    }
+}
+
+static bool is_subject(std::string_view line) {
+    return begins_cis(line, subject_name);
 }
 
 static void copy_lines(text_buffer& buffer, std::string_view text, line_style style, bool with_form_feeds) {
     while (!text.empty()) {
         const mail_line line = take_line(text);
-        if (with_form_feeds || !line.starts_with('\f')) copy_line(buffer, line, style);
+        const bool flows = style == line_style::continued && is_subject(line);
+        if (with_form_feeds || !line.starts_with('\f'))
+            copy_line(buffer, line, flows ? line_style::plain : style);
     }
 }
 
@@ -138,11 +146,16 @@ static bool make_gap_below(text_buffer& buffer) {
     return true;
 }
 
+static bool goes_on_below(const text_buffer& buffer, int row) {
+    return !buffer.lines[row].hard_end && row + 1 < buffer.size() && !buffer.lines[row + 1].is_blank();
+}
+
 static void place_after_subject(text_buffer& buffer) {
-    const auto subject = std::ranges::find_if(buffer.lines, [](const mail_screen_line& line) {
+    auto subject = std::ranges::find_if(buffer.lines, [](const mail_screen_line& line) {
         return find_mail_field(text_in(line.text), "subject");
     });
     if (subject == buffer.lines.end()) return;
+    while (goes_on_below(buffer, static_cast<int>(subject - buffer.lines.begin()))) ++subject;
     subject->hard_end = true;
     buffer.row = static_cast<int>(subject - buffer.lines.begin());
     if (subject->length() < editor_columns) {
@@ -163,9 +176,25 @@ void place_cursor(text_buffer& buffer, edit_kind kind) {
     if (kind == edit_kind::note || (make_gap_below(buffer) && kind == edit_kind::forward)) buffer.down();
 }
 
+// A word is divided only where it fills the line alone.
+static bool divides_word(const mail_screen_line& line, const mail_screen_line& next) {
+    const int letter_columns = next.text[1] == no_bytes ? 2 : 1;
+    return line.length() + letter_columns > editor_columns && line.is_one_word();
+}
+
 std::string text_of(const text_buffer& buffer) {
     std::string text;
-    for (const mail_screen_line& line : buffer.lines) text.append(text_in(line.trimmed())) += '\n';
+    bool in_subject = false;
+    for (int row = 0; row < buffer.size(); row++) {
+        const mail_screen_line& line = buffer.lines[row];
+        const std::string written = text_in(line.trimmed());
+        text += written;
+        in_subject = (in_subject || is_subject(written)) && goes_on_below(buffer, row);
+        if (!in_subject)
+            text += '\n';
+        else if (!divides_word(line, buffer.lines[row + 1]))
+            text += ' ';
+    }
     return text;
 }
 

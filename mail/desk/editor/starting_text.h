@@ -19,6 +19,7 @@ text_buffer edited_file_text(std::string_view text);  // long lines are cut with
 // Puts the cursor where the user will want to begin, making room there.
 void place_cursor(text_buffer& buffer, edit_kind kind);
 
-std::string text_of(const text_buffer& buffer);  // each line without its trailing blanks, with a newline
+// Each line without its trailing blanks, with a newline; the subject in one line, however many it takes here.
+std::string text_of(const text_buffer& buffer);
 // What becomes of these lines of a forwarded message in the editor, if the user leaves them alone.
 std::string as_forwarded(std::string_view text);

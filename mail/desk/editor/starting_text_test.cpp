@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
+
 static mail_msg message_of(const std::string& text) {
     mail_msg message;
     message.separator = "From bob Mon Mar  1 09:00:00 2021\n";
@@ -40,4 +43,29 @@ TEST(starting_text, a_forward_keeps_the_fields_that_the_body_needs) {
     EXPECT_EQ(
         text_of(forward_text(original, true)),
         original.separator + "To: ann\nSubject: Plan\nContent-Type: text/plain;\n\tcharset=x\n\nbody\n\n");
+}
+
+TEST(starting_text, a_subject_of_several_lines_leaves_as_one) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    std::string words, tea90;
+    for (int i = 0; i < 30; i++) words += "Łódź ";
+    words.pop_back();
+    for (int i = 0; i < 90; i++) tea90 += "茶";
+    for (const std::string& subject : {words, tea90, "Re: " + tea90 + ' ' + words, std::string(200, 'x')}) {
+        const std::string line = "Subject: " + subject + '\n';
+        text_buffer buffer = subject_only();
+        place_cursor(buffer, edit_kind::new_message);
+        bool in_word = false;
+        for (std::string_view rest = subject; !rest.empty(); rest.remove_prefix(first_character(rest).size())) {
+            buffer.type(first_character(rest), in_word);
+            in_word = !rest.starts_with(' ');
+        }
+        place_cursor(buffer, edit_kind::again);
+        buffer.enter();
+        buffer.type("x", false);
+        EXPECT_EQ(text_of(buffer), line + "x\n");
+        EXPECT_EQ(text_of(edited_file_text(line + "body\n")), line + "body\n\n");
+        EXPECT_EQ(text_of(note_text(line + "body\n")), line + "body\n\n");
+        EXPECT_EQ(text_of(forward_text(message_of(line + "\nbody\n"), false)), line + "\nbody\n\n");
+    }
 }

@@ -18,16 +18,16 @@ mail_screen_line finished_line(std::u32string text) {
     return line;
 }
 
+bool mail_screen_line::is_one_word() const {
+    return trimmed().find(U' ') == text.npos;
+}
+
 static int last_word_start(const mail_screen_line& line) {
     return static_cast<int>(line.trimmed().rfind(U' ') + 1);
 }
 
 static bool is_indented(const mail_screen_line& line) {
     return line.text[0] == U' ' || line.text[0] == U'\t';
-}
-
-static bool is_one_word(const mail_screen_line& line) {
-    return line.trimmed().find(U' ') == line.text.npos;
 }
 
 void text_buffer::insert_line(int before) {
@@ -60,7 +60,7 @@ void text_buffer::make_room(int at, int width) {
 
 bool text_buffer::ins_a_space() {
     while (lines[row].length() == editor_columns) {
-        if (is_one_word(lines[row])) return false;
+        if (lines[row].is_one_word()) return false;
         const int start = last_word_start(lines[row]);
         const bool cursor_follows = col >= start;
         if (lines[row].hard_end || row + 1 == size() ||
@@ -80,7 +80,7 @@ bool text_buffer::ins_a_space() {
 void text_buffer::make_room_in_word(int at, int from, int width) {
     const bool is_wide = width > 1 || lines[at].text.find(no_bytes) != std::u32string::npos;
     while (is_wide && from < lines[at].length() && lines[at].length() + width > editor_columns &&
-           is_one_word(lines[at])) {
+           lines[at].is_one_word()) {
         if (lines[at].hard_end || at + 1 == size()) continue_paragraph(at);
         const int end = lines[at].length(), start = lines[at].text[end - 1] == no_bytes ? end - 2 : end - 1;
         const std::u32string letter = lines[at].text.substr(start, end - start);
@@ -94,15 +94,16 @@ void text_buffer::make_room_in_word(int at, int from, int width) {
 // The word that is being typed has crossed the margin: its beginning comes down to the cursor's line.
 void text_buffer::follow_word_down() {
     const mail_screen_line& above = lines[row - 1];
-    if (above.length() < last_column || is_one_word(above)) return;  // a wide letter leaves the last one free
+    if (above.length() < last_column || above.is_one_word()) return;  // a wide letter leaves the last one free
     col = above.length() - last_word_start(above);
     if (insert_mode && !is_indented(lines[row])) continue_paragraph(row - 1);
     wrap_word(row - 1, false);
 }
 
-// In a line of its own where the next one parts two paragraphs.
+// The paragraph goes on in a line of its own, not in the next paragraph.
 void text_buffer::go_on_below() {
-    if (insert_mode && row + 1 < size() && lines[row + 1].is_gap()) insert_line(row + 1);
+    if (row + 1 == size() || (insert_mode && (lines[row].hard_end || lines[row + 1].is_gap())))
+        continue_paragraph(row);
     col = 0;
     down();
 }
@@ -182,7 +183,8 @@ void text_buffer::delete_character() {
         row = std::min(row, size() - 1);
         return;
     }
-    if (col >= lines[row].length()) lines[row].hard_end = false;  // joins the next paragraph to this one
+    if (col >= lines[row].length() && row + 1 < size() && !lines[row + 1].is_blank())
+        lines[row].hard_end = false;  // joins the next paragraph to this one
     close_up();
     pull_words_up(row);
 }

@@ -51,6 +51,7 @@ TEST(text_buffer, keys_wrap_split_and_join) {
         {"one\ntwo" + back(1) + "^#", "on|two|"},
         {"one\n\ntwo^#", "one|two|"},
         {"#\bab\bc", "ac|"},
+        {"\nnext" + back(4) + "^" + a76 + " ab c", a76 + " ab|c|next|"},
     };
     for (const auto& [keys, text] : cases) {
         text_buffer buffer;
@@ -78,6 +79,7 @@ TEST(text_buffer, counts_columns_where_the_data_is_utf8) {
         {"日本<<~x", "x 本|"},
         {"ab日<<~本", "a本|"},
         {"日\nab<^x", "x日|ab|"},
+        {"\nnext<<<<^" + tea36 + "一二三四五六", tea36 + "一二三四|五六|next|"},
         {"Gru\u0308n<<Z", "GrZu\u0308n|"},
         {"Gru\u0308\bn", "Grn|"},
     };
