@@ -85,7 +85,8 @@ class transcript {
         const std::size_t width = std_win->width - 1;
         std::string text = speaker + ": " + line;
         std::ranges::replace_if(text, is_below_blank, ' ');
-        for (std::size_t at = 0; at < text.size(); at += width) rows.push_back(text.substr(at, width));
+        for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(rows.back().size()))
+            rows.emplace_back(text_in_columns(rest, width));
         while (std::ssize(rows) > std::max(typing_row() - 1 - first_line_row, 1)) rows.pop_front();
         int row = first_line_row;
         for (const std::string& shown : rows)
@@ -99,9 +100,9 @@ class transcript {
 }  // namespace
 
 // False when the user ends the conversation.
-static bool take_key(const call& line, std::string& typed, transcript& said) {
-    const int longest = std::min<int>(std_win->width - 3, longest_conv_text);
-    disp_text_sz(std_win, 0, typing_row(), 0, "> " + typed, longest + 2);
+static bool take_key(const call& line, std::string& typed, utf8_reader& reader, transcript& said) {
+    const int width = std_win->width - 3;
+    disp_text_sz(std_win, 0, typing_row(), 0, "> " + typed, width + 2);
     di_cursor_pos(std_win, typing_row(), text_columns(typed) + 2);
     const int key = key_or_tick();
     if (key == di_key_enter && line.say(typed)) {
@@ -109,8 +110,12 @@ static bool take_key(const call& line, std::string& typed, transcript& said) {
     } else if ((key == di_key_left || key == di_key_backspace) && !typed.empty()) {
         while (typed.size() > 1 && continues_character(typed.back())) typed.pop_back();
         typed.pop_back();
-    } else if (key >= ' ' && std::ssize(typed) < longest) {
-        typed += static_cast<char>(key);
+    } else if (key >= ' ') {
+        const std::string longer = typed + completed_letters(reader, static_cast<char>(key));
+        if (longer.size() <= longest_conv_text && text_columns(longer) <= width)
+            typed = longer;
+        else
+            disp_beep();
     } else if (key != di_key_timeout && key != di_key_cancel) {
         disp_beep();
     }
@@ -122,10 +127,11 @@ static void converse(call& line) {
     show_title("Conversation with " + partner + " - Cancel ends it");
     transcript said;
     bool ended = false;
+    utf8_reader reader;
     for (std::string typed;;) {
         ended = line.has_ended();
         while (const auto heard = line.next_line()) said.add(partner, *heard);
-        if (ended || !take_key(line, typed, said)) break;
+        if (ended || !take_key(line, typed, reader, said)) break;
     }
     calls.clear();
     if (!ended) return;

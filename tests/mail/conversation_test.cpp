@@ -61,6 +61,21 @@ TEST_F(conversations, lines_go_both_ways_until_one_side_cancels) {
     bob.wait_for("nut");
 }
 
+TEST_F(conversations, no_letter_is_cut_in_half) {
+    site.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    clerk bob(site, "bob");
+    caller ann(site, "ann", "bob");
+    bob.answer("Request for conversation from ann", "y");
+    ann.wait_for("Conversation with bob");
+    std::string typed = "茶", said = "ann: ";
+    for (int i = 0; i < 28; i++) {  // a line has room for 85 bytes
+        typed += "茶";
+        said += "茶 ";
+    }
+    ann.press(typed + "x\r", said + "x");
+    bob.wait_for(said + "x");
+}
+
 // They all come while he types.
 TEST_F(conversations, and_notices_take_no_key_that_is_meant_for_the_field) {
     site.compile("count", R"(FIELD customer PIC 99 pieces PIC 99 remark PIC X(10)
