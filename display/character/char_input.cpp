@@ -12,6 +12,7 @@
 #include "display/process/notices.h"
 #include "lib/character_columns.h"
 #include "lib/program_hooks.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 
 bool mouse_ends_entry;
@@ -40,7 +41,8 @@ namespace {
 // can be taken over. A text that is longer than its place moves to the left under the cursor.
 struct line_editor {
     WINDOW* window;
-    int row, start, width, maximum;
+    int row, start, width, maximum;  // in bytes
+    int most_columns = maximum;
     std::string old;  // what stands there at first
     std::string text{}, rest = old;
     std::size_t untouched = old.size();  // so much of the end of `rest` is as it was
@@ -57,7 +59,12 @@ struct line_editor {
     std::string past_end{};       // typed when the text was full, and not corrected since
     int patience = temp_timeout;  // for each key
 
-    bool is_full() const { return static_cast<int>(text.size()) >= maximum; }
+    bool is_full() const { return static_cast<int>(text.size()) >= maximum || !has_columns(1); }
+    bool has_columns(int count) const { return text_columns(text) + count <= most_columns; }
+    bool has_column_for(char first_byte) const {
+        const bool is_wide = _multi_byte_data == 'M' && static_cast<unsigned char>(first_byte) >= 0xE3;
+        return has_columns(is_wide ? 2 : 1);  // few letters that begin so are narrow
+    }
 
     // Puts the part around the cursor in the field's place; gives the cursor's column.
     int draw() const {
@@ -65,7 +72,7 @@ struct line_editor {
         std::vector<cell> shown = cells_of(shown_form(text));
         const int cursor = static_cast<int>(shown.size());
         std::ranges::copy(cells_of(shown_form(rest)), std::back_inserter(shown));
-        const int first = std::max(cursor - width + (maximum > width), 0);
+        const int first = std::max(cursor - width + (std::min(maximum, most_columns) > width), 0);
         shown.erase(shown.begin(), shown.begin() + first);
         shown.resize(static_cast<std::size_t>(width), BLANK);
         for (int i = 0; i < width; i++) put(start + i, shown[static_cast<std::size_t>(i)]);
@@ -110,8 +117,9 @@ struct line_editor {
 
     // False when that is longer than the field.
     bool take_rest() {
-        const std::size_t size = (text + rest).find_last_not_of(' ') + 1;
-        if (static_cast<int>(size) > maximum) {
+        const std::string whole(without_trailing_blanks(text + rest));
+        const std::size_t size = whole.size();
+        if (static_cast<int>(size) > maximum || text_columns(whole) > most_columns) {
             disp_beep();
             return false;
         }
@@ -160,7 +168,8 @@ struct line_editor {
 
     // False when the text is full.
     bool type(char character, bool is_copy = false) {
-        if (!typed.fit(character, text.size(), static_cast<std::size_t>(maximum))) return false;
+        const auto room = static_cast<std::size_t>(maximum);
+        if (!typed.fit(character, has_column_for(character) ? text.size() : room, room)) return false;
         const std::size_t shown = shown_form(text).size();
         text += character;
         copied.push_back(is_copy);
@@ -274,15 +283,20 @@ int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer
     if (row < 0) row = window->cur_row;
     if (col < 0) col = window->cur_col;
     if (row >= window->lines || col >= window->cols) return di_key_cancel;
-    const int room = static_cast<int>(buffer.size());
-    const int maximum = long_text.empty() ? std::clamp(width, 0, std::min(longest_entry, room)) : room;
+    const int maximum = static_cast<int>(buffer.size());
+    const int most_columns = long_text.empty() ? std::max(width, 0) : maximum;
     width = std::min<int>({width, maximum, window->cols - col});
     std::string shown(long_text);
     if (shown.empty() && !current_input.no_echo)
         for (int i = 0; i < width; i++) append_character(shown, line_editor::shown_at(window, row, col + i));
     shown.resize(shown.find_last_not_of(' ') + 1);
-    line_editor editor{
-        .window = window, .row = row, .start = col, .width = width, .maximum = maximum, .old = shown};
+    line_editor editor{.window = window,
+                       .row = row,
+                       .start = col,
+                       .width = width,
+                       .maximum = maximum,
+                       .most_columns = most_columns,
+                       .old = shown};
     const int result = edit_line(editor, buffer, mandatory, rules);
     if (result <= 0 && !long_text.empty()) editor.show_old();  // which may have moved
     return result;

@@ -73,7 +73,8 @@ struct typed_bytes {
 int get_a_chr();  // the next key, as a di_key_code
 int di_curses_get_char(WINDOW* window, const key_rules* rules = nullptr);
 int di_curses_get_char_all(WINDOW* window, const key_rules* rules = nullptr);
-// Edits what stands there, or the start of a text that is longer than its field and fills the buffer.
+// Edits what stands there, in so many columns, or the start of a text that is longer than its field and fills
+// the buffer.
 int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int width, bool mandatory,
                         const key_rules* rules = nullptr, std::string_view long_text = {});
 

@@ -68,9 +68,10 @@ int get_input(WINDOW* window, int row, int col, std::string& text, int width, bo
               at_col = at_cursor ? window->cur_col : own_col(window, col);
     // A text may be longer than its field, in which it then moves.
     const auto room = static_cast<std::size_t>(width);
-    const bool goes_on = text.size() > room && at_row >= 0 && at_col >= 0 &&
+    const bool goes_on = text_columns(text) > width && at_row >= 0 && at_col >= 0 &&
                          text_on_screen(window, at_row, at_col, width) == fitted_columns(text, room);
-    std::string typed(goes_on ? text.size() : room, ' ');
+    constexpr std::size_t longest_letter = 4;
+    std::string typed(goes_on ? text.size() : room * longest_letter, ' ');
     const scoped_value<bool> echo(current_input.no_echo, no_echo);
     const int result = di_curses_get_input(window, at_row, at_col, typed, width, mandatory, &rules,
                                            goes_on ? text : std::string_view());

@@ -78,6 +78,15 @@ TEST(teledex, entries_are_entered_changed_and_deleted_and_those_of_others_stay) 
     EXPECT_EQ(file_text(everybody), "no entry\nNew\t999\n");
 }
 
+TEST(teledex, has_room_for_as_many_letters_as_columns) {
+    mail_site site;
+    site.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    user_terminal ann(site, "ann", {"zormail", "-t"});
+    ann.answer("Telephone numbers by name", "e");
+    ann.answer("NUMBERS", "Борис Александрович!\r株式会社田中製作所\r111\r\r");
+    wait_for_file(ann, site.installation / "diary/.TELEDEX", "Борис Александрович!\t株式会社田中製\t111\n");
+}
+
 TEST(teledex, a_public_file_is_not_written_through_a_link) {
     mail_site site;
     store(site.home("ann") / "precious", "mine\n");
