@@ -41,6 +41,10 @@ gives 'select cust-name orders.* from customers, orders where cust-no = 1002' \
 gives 'select c.town o.order-no from c = customers, o = orders where c.cust-no = o.cust-no order by o.order-no desc' \
     'Leeds|6/Hull|4/Leeds|2/Hull|1/0'
 gives 'select cust-no order-no from customers outer orders where town <> "Hull"' '1001|2/1001|6/1003|0/0'
+says 'select * from customers orders where order-no = 1' \
+    "Not joined by 'cust-no', so all pairs come - 'customers, orders'/1001|*/1002|*/1003|*/0"
+gives 'select orders.order-no l.item-no from orders l = order-lines
+       where orders.order-no between l.order-no and l.order-no and orders.order-no = 1' '1|B-100/1|N-100/0'
 gives 'select cust-no note from customers outer plans where note = cust-name' '1001|Baker/1002|Harbou/1003|Mill L/0'
 gives 'select cust-no count from customers outer orders where town <> " " group by cust-no' '1001|2/1002|2/1003|1/0'
 gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where order-no > 0 group by cust-no having n > 2' \
@@ -250,7 +254,7 @@ ZORCPUSTATS=stats zorsql -e town 1012 > /dev/null
 check statistics "$(cut -d '|' -f 3,4,29- stats)" 'S|B|1|1012|'
 
 # --- signals, a full disk, a damaged file
-endless='select a.nr b.filling from a = many, b = many'
+endless='select a.nr b.filling from a = many, b = many where a.nr + b.nr > 0'
 signalled() { # SIGNAL: sent once the first row has come
     echo "$endless" > q.enq
     mkfifo rows

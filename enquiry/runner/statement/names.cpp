@@ -280,4 +280,5 @@ void end_query() {
     if (head.target) check_unnamed_fields(*head.target);
     for (query_field* const field : head.selected)
         if (field->object) fetch_drill_text(*field);
+    warn_of_unjoined_objects(head);
 }

@@ -58,3 +58,6 @@ const object_field* field_named(const query_object& object, std::string_view nam
 bool may_use_field(const query_object& object, const object_field& field);  // reports a refusal
 void select_field(query_field& field, std::size_t position);
 void end_query();  // gives every field its object
+
+// unjoined_objects.cpp. For a statement whose fields have their objects.
+void warn_of_unjoined_objects(const query_head& head);

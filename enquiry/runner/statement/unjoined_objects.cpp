@@ -1,0 +1,69 @@
+// Warns of objects that have a field in common and aren't joined, as with "*", which names none: the
+// statement takes every pair of their records.
+#include <algorithm>
+#include <map>
+
+#include "enquiry/runner/statement/statement_parts.h"
+#include "language/compile_messages.h"
+
+using object_list = std::vector<const query_object*>;
+
+static void add_objects_in(code_link op, object_list& found) {
+    const auto add_all_in = [&found](code_link chain) {
+        for (const code_link inner : code_list(chain, op_record::next)) add_objects_in(inner, found);
+    };
+    const int code = get_code(op, op_record::code);
+    if (code == op_argument) add_all_in(get_code(op, op_argument_operands::chain));
+    if (code != op_push_field) return;
+    const query_field& field = field_numbered(get_code(op, op_push_field_operands::field));
+    if (field.is_calculated) add_all_in(field.expression);
+    if (field.object) found.push_back(field.object);
+}
+
+namespace {
+
+class joined_groups {
+  public:
+    explicit joined_groups(const query_head& head) {
+        for (const query_object* const object : head.objects) group_of[object] = object;
+        for (const query_field* const field : head.fields)
+            if (field->copy_of) join(field->object, field->copy_of->object);
+        object_list compared;
+        for (const code_link op : code_list(head.where, op_record::next)) {
+            add_objects_in(op, compared);
+            if (get_code(op, op_record::code) != op_compare) continue;
+            for (const query_object* const object : compared) join(object, compared.front());
+            if (!(get_code(op, op_condition::flags) & op_condition::keep_left)) compared.clear();
+        }
+    }
+    bool are_joined(const query_object* a, const query_object* b) const {
+        return group_of.at(a) == group_of.at(b);
+    }
+    void join(const query_object* a, const query_object* b) {
+        const query_object *const gone = group_of.at(a), *const kept = group_of.at(b);
+        for (auto& [object, group] : group_of)
+            if (group == gone) group = kept;
+    }
+
+  private:
+    std::map<const query_object*, const query_object*> group_of;  // named after one of its objects
+};
+
+}  // namespace
+
+void warn_of_unjoined_objects(const query_head& head) {
+    if (head.objects.size() < 2 || head.is_correlated) return;
+    joined_groups groups(head);
+    for (const query_object* const object : head.objects)
+        for (const query_object* const other : head.objects) {
+            if (groups.are_joined(object, other)) continue;
+            const auto is_common = [other](const object_field& field) {
+                return field_named(*other, field.name);
+            };
+            const auto common = std::ranges::find_if(object->layout.fields, is_common);
+            if (common == object->layout.fields.end()) continue;
+            warn_msg("Not joined by '" + std::string(common->name) + "', so all pairs come",
+                     object->name + ", " + other->name);
+            groups.join(object, other);
+        }
+}
