@@ -11,9 +11,15 @@
 #include "compiler/select/selects.h"
 #include "language/function_table.h"
 #include "lib/text.h"
+#include "lib/values/value_format.h"
 
 static bool of_program() {
     return select_rules->program_values && !supplied_operands;
+}
+
+// The SQL server has nobody to tell.
+static bool is_warned() {
+    return select_rules->program_values || supplied_operands;
 }
 
 // --- comparisons ---
@@ -32,9 +38,20 @@ code_link pushed_field(code_link operation) {
     }
 }
 
+static bool is_order(int outcomes) {
+    return outcomes != op_condition::equal && outcomes != (op_condition::less | op_condition::greater);
+}
+
+static void check_precision(field_desc desc, double value, int outcomes) {
+    const bool is_short = (desc & fd_float) && bytesize(desc) == sizeof(float);
+    if (is_short && !is_order(outcomes) && static_cast<float>(value) != value)
+        warn_msg("A FLOAT of up to six digits only comes near to it", text_format("%.15g", value));
+}
+
 // A floating one keeps its sign.
 void check_compared(code_link field, double value, int outcomes) {
     const field_desc desc = get_code(field, field_rec::f_desc);
+    check_precision(desc, value, outcomes);
     if (!is_numeric(desc) || (desc & fd_signed) ||
         get_code(field, field_rec::f_type) == column_type::floating)
         return;
@@ -42,12 +59,13 @@ void check_compared(code_link field, double value, int outcomes) {
     if (value <= 0 && never) warn_msg("Field without a sign is never negative", name_of_field(field));
 }
 
-void check_compared(code_link field, std::string_view text, int outcomes) {
-    const bool is_order =
-        outcomes != op_condition::equal && outcomes != (op_condition::less | op_condition::greater);
-    const field_desc size = get_code(field, field_rec::f_desc);
-    if (!is_order && !is_numeric(size) && without_trailing_blanks(text).size() > size)
+static void check_length(field_desc size, std::string_view text, int outcomes) {
+    if (!is_order(outcomes) && !is_numeric(size) && without_trailing_blanks(text).size() > size)
         warn_msg("Text is longer than the field that it is compared with", text);
+}
+
+void check_compared(code_link field, std::string_view text, int outcomes) {
+    check_length(get_code(field, field_rec::f_desc), text, outcomes);
 }
 
 static std::string_view text_of(code_link literal) {
@@ -105,6 +123,13 @@ static void check_comparison(code_link left, code_link right, int flags, bool al
             warn_msg("A number alone is always true", text_format("%.15g", value));
         return;
     }
+    if (supplied_operands) {
+        const bool is_field = left != 0 && get_code(left, op_record::code) == op_push_field;
+        const field_desc desc = is_field ? get_code(left, op_push_field_operands::desc) : field_desc{0};
+        if (desc != 0 && is_literal(right, false)) check_length(desc, text_of(right), outcomes);
+        if (is_literal(right, true)) check_precision(desc, literal_value(right), outcomes);
+        return;
+    }
     const code_link field = pushed_field(left);
     const code_link either = field != 0 ? field : pushed_field(right);
     if (either != 0) check_moments(type_of(left), type_of(right), name_of_field(either));
@@ -115,7 +140,7 @@ static void check_comparison(code_link left, code_link right, int flags, bool al
 }
 
 void check_comparisons(code_link chain) {
-    if (!of_program()) return;
+    if (!is_warned()) return;
     const reports_behind end;
     const std::vector<code_link> operations = code_list(chain, op_record::next);
     const auto code = [](code_link operation) { return get_code(operation, op_record::code); };
@@ -182,8 +207,9 @@ void check_record_condition(code_link chain, code_link object) {
 
 void check_short_date() {
     const bool has_year = std::ranges::count_if(word, [](char c) { return c == '/' || c == '-'; }) != 1;
-    if (!of_program() || has_year || word.find_first_not_of("0123456789/-") != word.npos) return;
+    if (!is_warned() || has_year || word.find_first_not_of("0123456789/-") != word.npos) return;
     if (is_moment(shape.subject) || is_moment(shape.target)) return;
     const bool beside_number = level().procop != 0;
-    if (beside_number || shape.target != column_type::none) warn_msg("This reads as a date", word);
+    if (beside_number || (of_program() && shape.target != column_type::none))
+        warn_msg("This reads as a date", word);
 }

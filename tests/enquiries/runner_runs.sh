@@ -52,6 +52,9 @@ gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where o
 says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
 says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
+says 'select slot from plans where slot = 9 and note like "n*" or 2' "*and ? - 'n*'*always true - '2'/1/2/3/4/0"
+says 'select slot from plans where note = "number"  or note = "numbers"' "compared with - 'numbers'/0"
+says 'select slot * 1/2 from plans where slot > 9' "reads as a date - '1/2'/0"
 gives "select slot from moments where stamp > {ts '2025-01-01 00:00'} or slot > 9 and today > 1-jan-2025" 0
 gives 'select slot from plans where slot in (select slot from listed)' 1/3/0
 gives 'select sum(quantity) from order-lines where order-no > 99' 0

@@ -49,7 +49,7 @@ static int put_field(std::string_view name) {
     if (!field) return 1;
     const code_link operation = genop(op_push_field);
     put_code(operation, op_push_field_operands::field, field->number);
-    put_code(operation, op_push_field_operands::desc, field->desc);
+    if (!field->is_calculated) put_code(operation, op_push_field_operands::desc, field->desc);
     if (field->occurs == 1 || next_is(kw_left_bracket)) {
         code_link chain;
         const int failed = field_subscript(*field, chain);
