@@ -11,6 +11,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <thread>
 #include <utility>
 
 #include "dbaccess/log/log_writer.h"
@@ -312,6 +313,19 @@ class log_run {
 
 }  // namespace
 
+// Two at once would keep each other from the files. Programs don't heed this lock, and anybody who may read
+// the log can take it: so nobody waits for ever.
+static bool wait_for_other_run(int log) {
+    using namespace std::chrono;
+    const auto deadline = steady_clock::now() + minutes(1);
+    while (flock(log, LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EWOULDBLOCK || steady_clock::now() >= deadline) return false;
+        std::this_thread::sleep_for(milliseconds(100));
+        serve_signals();
+    }
+    return true;
+}
+
 bool log_open(shared_log& log, const std::string& path) {
     if (options.master) file_descriptor(open_rightly_named(path, O_RDWR | O_CREAT)).close();
     if (const int error = with_descriptors([&] { return log.open(path); })) {
@@ -321,8 +335,7 @@ bool log_open(shared_log& log, const std::string& path) {
         return false;
     }
     if (options.master) return validate_logs(log);
-    // Against another run of this program; writers don't heed it.
-    if (flock(log.descriptor(), LOCK_EX | LOCK_NB) != 0)
+    if (!wait_for_other_run(log.descriptor()))
         tell(text_format("WARNING: could not lock log file (errno=%d)", errno));
     return true;
 }

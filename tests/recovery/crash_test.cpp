@@ -1,7 +1,9 @@
 // Real programs, killed at work, and what zorroll makes of it. RECOVERY_ROUNDS makes the storm longer.
 #include <fcntl.h>
+#include <sys/file.h>
 
 #include "dbaccess/dbaccess.h"
+#include "lib/descriptor.h"
 #include "tests/recovery/firm.h"
 #include "tests/support/storm_setting.h"
 
@@ -161,6 +163,21 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
     EXPECT_EQ(run("zorroll -C"), 0);
     EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");
     EXPECT_HOLDS(file_text(home + "/zorroll.log"), "record length 40, 2 indexes");
+    EXPECT_EQ(ledgers::total(), whole_amount);
+}
+
+// Each would keep the other from the files.
+TEST_F(crash, the_scan_waits_for_another_run) {
+    end(start_stuck_program());
+    file_descriptor other(log, O_RDONLY);
+    ASSERT_EQ(flock(other.get(), LOCK_EX), 0);
+    std::thread ends([&] {
+        sleep(1);
+        other.close();
+    });
+    EXPECT_EQ(run("zorroll -c"), 0);
+    ends.join();
+    EXPECT_EQ(output.find("WARNING"), output.npos) << output;
     EXPECT_EQ(ledgers::total(), whole_amount);
 }
 
