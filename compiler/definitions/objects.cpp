@@ -6,6 +6,7 @@
 #include "compiler/definitions/object_layouts.h"
 #include "compiler/statements/statements.h"
 #include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/log/trans_log.h"
 
 namespace {
 
@@ -337,4 +338,8 @@ void doobject() {
     if (file_type(object) == 'E' && get_code(object, object_rec::o_separator) == 0)
         put_code(object, object_rec::o_separator, '|');
     if (file_type(object) != 'E' && definition.has_separator) warn_msg("Clause ignored", "separator");
+    const bool has_own_record = definition.like == 0 && dictionary_of(object) < 0;
+    if (file_type(object) == 'I' && has_own_record &&
+        get_code(object, object_rec::o_recsize) > tr_longest_updated)
+        warn_msg("Record too long to be changed in a logged transaction", name);
 }

@@ -95,6 +95,10 @@ TEST(objects, faulty_definitions_are_reported) {
          "ERROR  Field name already exists or defined - 'a'"},
         {"OBJECT o TYPE TEXT RECORD a PIC 9 DB-COLUMN-NAME \"x\" b PIC 9 DB-COLUMN-NAME \"x\" END-RECORD",
          "WARNING  DB column name used by another field in object - 'b'"},
+        {"OBJECT o TYPE INDEXED RECORD a PIC 9 b PIC X(999) OCCURS 2 c PIC X(33) END-RECORD KEY a", ""},
+        {"OBJECT o TYPE INDEXED RECORD a PIC 9 b PIC X(999) OCCURS 2 c PIC X(34) END-RECORD KEY a OBJECT p "
+         "LIKE o",
+         "WARNING  Record too long to be changed in a logged transaction - 'o'"},
         {"OBJECT o TYPE TEXT RECORD a PIC 9 PROCEDURE q END-PROCEDURE", "ERROR  END-RECORD missing - '9'"},
         {"OBJECT o TYPE TEXT" + record + "OBJECT o", "ERROR  Object already defined or referenced - 'o'"},
     };

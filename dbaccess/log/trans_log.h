@@ -85,6 +85,8 @@ struct tr_update_record {  // before and after image, or one of them
     static constexpr be16_at image_length{28};
     static constexpr int image = 30;
 };
+// An update in a transaction has the record twice.
+inline constexpr int tr_longest_updated = (tr_max_record - tr_update_record::image) / 2;
 struct tr_map_record {  // the rest is reserved
     static constexpr be16_at handle{22};
     static constexpr be32_at old_number{24};
