@@ -86,8 +86,8 @@ static int create_privately(const std::string& path, int flags, bool is_asked_fo
     return open_rightly_named(path, flags | O_EXCL, 0600);
 }
 
-// One of the user's own that others may write can have got its name, and what is in it, from them.
-bool is_colleagues_file(int file) {
+// Also of one of the user's own that they may write.
+bool others_may_have_filled(int file) {
     file_rights status;
     return read_rights(file, status) && S_ISREG(status.st_mode) &&
            (is_colleague(status.st_uid) ||
@@ -107,7 +107,7 @@ int plain_file_open(const io_call& call, int flags) {
     if (flags & O_CREAT && is_made_privately(call))
         return create_privately(path, flags, (call.mode & mode_private) != 0);
     file_descriptor file(open_plainly(path, flags));
-    if (!(call.mode & mode_private) || !file || !is_colleagues_file(file.get())) return file.release();
+    if (!(call.mode & mode_private) || !file || !others_may_have_filled(file.get())) return file.release();
     file.close();
     errno = EACCES;
     return -1;

@@ -31,8 +31,8 @@ tr_plain_file logged_file(const io_call& call);  // an open one
 int plain_file_temp_name(const io_call& call, char kind);
 
 std::string full_path(std::string_view path);
-// Whether another user has put it there, who can read all that a program writes into it.
-bool is_colleagues_file(int file);
+// Whether what is in a file, and its name, can be a colleague's: no place for private records.
+bool others_may_have_filled(int file);
 
 // Somebody has removed the file since it was opened, or put another one in its place: nobody would ever read
 // what is written.
