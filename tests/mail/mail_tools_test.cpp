@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "tests/mail/mail_site.h"
+#include "tests/support/expect_holds.h"
 
 namespace fs = std::filesystem;
 using namespace keys;
@@ -52,6 +53,25 @@ TEST(mailing_lists, a_public_list_is_made_changed_beside_another_user_and_delete
     ann.answer("Enter Y or N", "y\r");
     ann.wait_for("List deleted");
     EXPECT_FALSE(fs::exists(team));
+}
+
+TEST(mailing_lists, and_folders_have_names_of_as_many_letters_as_columns) {
+    mail_site site;
+    site.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    store(site.notes("ann") / "L営業部の全員", "bob\ncarl\n");
+    mail_desk ann(site, "ann");
+    ann.press("n", "Create a new folder or subject");
+    ann.press("f", "Folder Name :");
+    ann.press("請求書と見積\r", "Accept the current");
+    ann.close("\r", "Folder Name");
+    ann.press("s", "Send mail to");
+    ann.press("営業部の全員\r", "Press Home/Cancel to send.");
+    ann.press("Hi\r" + cancel, "copy-to-Folders");
+    ann.press("f", "<RETURN> to select folder");
+    ann.press("請求書と見積\r", "copied to");
+    ann.press("s", "Mail sent");
+    EXPECT_HOLDS(file_text(site.folder("ann", "請求書と見積")), "Subject: Hi\n");
+    for (const char* user : {"bob", "carl"}) EXPECT_HOLDS(file_text(site.mailbox(user)), "Subject: Hi\n");
 }
 
 TEST(teledex, entries_are_entered_changed_and_deleted_and_those_of_others_stay) {

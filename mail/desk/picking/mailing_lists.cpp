@@ -9,6 +9,7 @@
 #include <set>
 #include <vector>
 
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/desk/picking/answers.h"
@@ -86,7 +87,7 @@ bool del_list(WINDOW* window) {
     const std::string question =
         "Are you sure you want to delete list '" + list.name + (list.is_private ? "' ? " : " (Pub)' ? ");
     wdisplay(window, A_DIM, second_question_row, 1, question);
-    const int answer = ask_yes_or_no(window, second_question_row, static_cast<int>(question.size()) + 1, "N",
+    const int answer = ask_yes_or_no(window, second_question_row, text_columns(question) + 1, "N",
                                      "Enter Y or N");
     clr_mail(window, second_question_row, second_question_row);
     if (answer != answered_yes) return false;

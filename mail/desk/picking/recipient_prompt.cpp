@@ -85,8 +85,7 @@ static outcome take_answer(WINDOW* window, const std::string& answer, addressee&
         return get_host(window, answer, who.host) ? outcome::found : outcome::ask_again;
     }
     if (load_topics(list_topics, false)) {
-        const auto list =
-            std::ranges::find(list_name_list, answer.substr(0, longest_folder_name), &pick_entry::name);
+        const auto list = std::ranges::find(list_name_list, folder_name(answer), &pick_entry::name);
         if (list != list_name_list.end()) return take_list(*list);
     }
     who.name = answer;

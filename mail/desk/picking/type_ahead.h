@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "lib/letters.h"
+#include "lib/character_columns.h"
 #include "lib/small_letters.h"
 
 class type_ahead {
@@ -18,7 +18,7 @@ class type_ahead {
         letters += static_cast<char>(character);
     }
     void clear() { letters.clear(); }
-    std::size_t size() const { return letters.size(); }
+    std::size_t size() const { return static_cast<std::size_t>(text_columns(letters)); }
 
     // Below 0 for a name that sorts before the letters, 0 for one that begins with them.
     int compare(std::string_view name) const {

@@ -36,7 +36,7 @@ void read_defaults() {
     const user_defaults standard;
     for (const default_entry& entry : entries) {
         uo.*entry.value = read_profile(true, whoami, entry.key, standard.*entry.value);
-        if (entry.is_folder) uo.*entry.value = (uo.*entry.value).substr(0, longest_folder_name);
+        if (entry.is_folder) uo.*entry.value = folder_name(uo.*entry.value);
     }
     if (!uo.read_mail.empty() && create_new_folder(uo.read_mail, false)) {
         write_default(read_mail);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "lib/character_columns.h"
 #include "lib/new_file.h"
 #include "lib/site/user_registration.h"
 #include "mail/store/boxes/mail_format.h"
@@ -22,8 +23,8 @@ std::vector<folder_entry> folder_list;
 constexpr char folder_prefix = 'N';
 constexpr char inbox_name[] = "Inbox";
 
-static std::string topic_of(std::string_view folder) {
-    return std::string(folder.substr(0, longest_folder_name));
+std::string folder_name(std::string_view text) {
+    return std::string(text_in_columns(text, longest_folder_name));
 }
 
 static bool is_folder_name(std::string_view name) {
@@ -32,7 +33,7 @@ static bool is_folder_name(std::string_view name) {
 }
 
 std::string make_notefile(std::string_view folder) {
-    return notedir + folder_prefix + topic_of(folder);
+    return notedir + folder_prefix + folder_name(folder);
 }
 
 // For "return refuse(...)".
@@ -48,7 +49,7 @@ static bool daemon_does(int request, const std::string& topic, bool verbose, con
 }
 
 bool create_new_folder(std::string_view folder, bool verbose) {
-    const std::string topic = topic_of(folder);
+    const std::string topic = folder_name(folder);
     if (topic == inbox_name) return refuse(verbose, "Folder", topic, "already exists");
     if (!is_folder_name(topic)) return refuse(verbose, "Error creating the", topic, "folder");
     if (!is_user_home) return daemon_does(request_create_folder, topic, verbose, "create");
@@ -61,7 +62,7 @@ bool create_new_folder(std::string_view folder, bool verbose) {
 }
 
 bool delete_folder(std::string_view folder, bool verbose) {
-    const std::string topic = topic_of(folder), path = make_notefile(folder);
+    const std::string topic = folder_name(folder), path = make_notefile(folder);
     if (topic == inbox_name) return refuse(verbose, "Folder", topic, "cannot be deleted");
     if (!is_user_home) return daemon_does(request_delete_folder, topic, verbose, "delete");
     if (!access_folder(topic, verbose)) return false;
@@ -72,7 +73,7 @@ bool delete_folder(std::string_view folder, bool verbose) {
 }
 
 bool access_folder(std::string_view folder, bool verbose) {
-    const std::string topic = topic_of(folder);
+    const std::string topic = folder_name(folder);
     const int answer = is_user_home ? is_folder_name(topic) && access(make_notefile(topic).c_str(), F_OK) == 0
                                     : daemon_session.ask(request_access_folder, topic);
     if (answer < 0 && verbose) mail_message("Cannot access folder over network ");
@@ -81,7 +82,7 @@ bool access_folder(std::string_view folder, bool verbose) {
 
 static bool append_here(std::string_view folder, std::string_view filed) {
     errno = EINVAL;
-    if (!is_folder_name(topic_of(folder))) return false;
+    if (!is_folder_name(folder_name(folder))) return false;
     const std::string path = make_notefile(folder);
     const mail_lock lock = create_lock(path, true);
     if (lock.created()) set_mail_owner(lock.file(), user_name);
@@ -94,7 +95,7 @@ static bool append_to_folder(std::string_view folder, std::string_view filed) {
         mail_message("Error writing note");
         return false;
     }
-    if (daemon_session.ask(request_append, topic_of(folder)) == 0 && daemon_session.write_lines(filed) &&
+    if (daemon_session.ask(request_append, folder_name(folder)) == 0 && daemon_session.write_lines(filed) &&
         daemon_session.read_short() == 1)
         return true;
     mail_box_message("Cannot send note over network ");

@@ -8,7 +8,8 @@
 
 #include "mail/store/message/message.h"
 
-inline constexpr std::size_t longest_folder_name = 14;  // also of a list
+inline constexpr std::size_t longest_folder_name = 14;  // in columns; also of a list
+std::string folder_name(std::string_view text);         // as much of it as has room
 
 std::string make_notefile(std::string_view folder);  // its path
 

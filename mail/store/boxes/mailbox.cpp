@@ -27,11 +27,7 @@ mailbox local_inbox() {
 }
 
 mailbox folder_box(std::string_view name) {
-    return {type_folder,
-            make_notefile(name),
-            std::string(name.substr(0, longest_folder_name)),
-            !is_user_home,
-            {}};
+    return {type_folder, make_notefile(name), folder_name(name), !is_user_home, {}};
 }
 
 mailbox mailbox_at(const std::string& path) {
