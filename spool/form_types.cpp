@@ -62,7 +62,7 @@ form_type_status write_form_type(std::string_view printer, std::string_view form
     off_t place;
     file.find(printer, record, place);
     put_text(std::span(record).first(form_printer_bytes), printer);
-    put_text(std::span(record).last(form_type_bytes), form_type.substr(0, form_type_bytes - 1));
+    put_text(std::span(record).last(form_type_bytes), recorded_form_type(form_type));
     // At the end the system gives each of two new printers a place of its own.
     if (lseek(file.fd, 0, SEEK_END) == place)
         fcntl(file.fd, F_SETFL, O_APPEND);

@@ -6,7 +6,12 @@
 #include <string>
 #include <string_view>
 
+#include "lib/letters.h"
+
 inline constexpr std::size_t form_printer_bytes = 30, form_type_bytes = 50;
+inline std::string_view recorded_form_type(std::string_view form_type) {
+    return whole_characters(form_type, form_type_bytes - 1);
+}
 
 // Failures set `errno`.
 enum class form_type_status { done, no_file, no_access, seek_failed, write_failed };

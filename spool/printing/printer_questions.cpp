@@ -33,13 +33,14 @@ static bool user_has_loaded_it(const std::string& loaded) {
         return false;
     }
     const std::string_view question = lang_trans(common_text::form_question);
-    disp_text(window, 0, 1, 0, lang_trans(common_text::loaded_form) + loaded.substr(0, longest_shown));
+    disp_text(window, 0, 1, 0,
+              std::string(lang_trans(common_text::loaded_form)).append(text_of_width(loaded, longest_shown)));
     disp_text(window, 0, 2, 0, lang_trans(common_text::other_form_needed));
     disp_text(window, 0, 3, 0, question);
     char answer;
     while (true) {
         helpline = lang_trans(common_text::form_help);
-        answer = ask_letter(window, 3, static_cast<int>(question.size()) + 1, 0);
+        answer = ask_letter(window, 3, text_width(question) + 1, 0);
         if (answer == 'Y' || answer == 'N') break;
         message_str(lang_trans(common_text::y_or_n_only));
     }
@@ -70,7 +71,7 @@ static bool user_waits_on(const std::string& in_use) {
 
 bool stationery_is_loaded(const std::string& printer, std::string_view form_type) {
     constexpr int least_cols = 80, least_lines = 24;
-    const std::string_view needed = form_type.empty() ? "<none>" : form_type.substr(0, form_type_bytes);
+    const std::string_view needed = form_type.empty() ? "<none>" : recorded_form_type(form_type);
     const loaded_form loaded = read_form_type(printer);
     if (loaded.status == form_type_status::no_access)
         format_message2("No access to form type file '%s'", form_types_path().c_str());

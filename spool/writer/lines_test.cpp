@@ -236,7 +236,7 @@ TEST_F(text_report, form_types_are_kept_for_each_printer) {
     write_form_type("lp2", std::string(60, 'x'));
     write_form_type("lp", "a4");
     EXPECT_EQ(read_form_type("lp").form_type, "a4");
-    EXPECT_EQ(read_form_type("lp2").form_type, std::string(49, 'x'));
+    EXPECT_EQ(read_form_type("lp2").form_type, recorded_form_type(std::string(60, 'x')));
     EXPECT_EQ(contents(form_types_path()).size(), 160u);
 
     // Anybody may write to the file, and make it endless.
