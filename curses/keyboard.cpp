@@ -129,18 +129,19 @@ static int mouse_map(int code) {
 }
 
 // Whether these bytes are the start of a key that the description doesn't know, such as End or Ctrl-Right;
-// the rest of it is taken then. They come at once, nobody types like that.
-static bool take_unknown_key(std::string& bytes) {
-    auto at = [&bytes](std::size_t i) {
+// the rest of it is taken then. Nobody types "Escape [" by hand, so over a slow line the rest may come late.
+// "Escape O" can be a cancel and an option's letter, unless it comes at once.
+static bool take_unknown_key(std::string& bytes, bool is_late) {
+    auto at = [&](std::size_t i) {
         while (bytes.size() <= i) {
-            int byte = next_byte(burst_wait);
+            int byte = next_byte(bytes.starts_with("\033[") ? sequence_wait : burst_wait);
             if (byte < 0) return '\0';
             bytes += static_cast<char>(byte);
         }
         return bytes[i];
     };
     if (at(0) != '\033') return false;
-    if (at(1) == 'O') return at(2) >= 'A' && at(2) <= 'Z';
+    if (at(1) == 'O') return !is_late && at(2) >= 'A' && at(2) <= 'Z';
     if (at(1) != '[') return false;
     std::size_t end = at(2) == '[' ? 3 : 2;  // function keys of consoles
     while (at(end) >= ' ' && at(end) < '@') end++;
@@ -166,13 +167,13 @@ static int key_map() {
     int first = next_byte(for_ever);
     if (first < 0) return NO_KEY;
     std::string bytes(1, static_cast<char>(first));
-    bool typed = false;  // by hand, one by one
+    bool is_late = false;  // typed by hand, or sent over a slow line
     for (auto& key : _keys) {
         while (key.sequence.starts_with(bytes)) {
             if (key.sequence.size() == bytes.size()) return mouse_map(key.code);
             auto start = clock_type::now();
             int byte = next_byte(sequence_wait);
-            typed = typed || clock_type::now() - start > burst_wait;
+            is_late = is_late || clock_type::now() - start > burst_wait;
             if (byte < 0) {
                 held.insert(0, bytes, 1);
                 return first;
@@ -180,7 +181,7 @@ static int key_map() {
             bytes += static_cast<char>(byte);
         }
     }
-    if (!typed && take_unknown_key(bytes)) {
+    if (take_unknown_key(bytes, is_late)) {
         beep();
         return 0;
     }

@@ -5,11 +5,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 namespace {
 
@@ -100,6 +102,17 @@ TEST(terminal, reads_keys) {
         all.pop_back();
         user.wait_for(all + "  ");
     }
+}
+
+TEST(terminal, takes_an_unknown_key_whole_from_a_slow_line) {
+    terminal user({demo});
+    user.wait_for("size 24 by 80");
+    for (const char* part : {"\033", "[1;5C", "\033[1;", "5", "C"}) {
+        user.type(part);
+        std::this_thread::sleep_for(std::chrono::milliseconds(80));
+    }
+    user.type("r");
+    user.wait_for("keys 114  ");
 }
 
 // An installation may add its own terminals.
