@@ -156,6 +156,9 @@ di_window* define_window_fp(di_window* parent, std::uint32_t style, double heigh
     if (!parent) parent = _top_win ? _top_win : main_win;
     // The message line is on top after a wait there, and is painted without children.
     if (parent == _msg_win) parent = _msg_win->parent;
+    // Made for a larger screen, it would scroll this one, and show nothing.
+    if (!zorclient_mode && row >= DISP_LINES) row = std::max(DISP_LINES - 2, 0);
+    if (!zorclient_mode && col >= DISP_WCOLS) col = std::max(DISP_WCOLS - width, 0.0);
     // The last line belongs to the message window.
     const double top = std::max(row, 0.0);
     if (!zorclient_mode && top + height >= DISP_LINES) height = std::max(DISP_LINES - top - 1, 1.0);

@@ -15,6 +15,7 @@ TEST_F(windows, are_cut_centred_and_numbered_by_the_screen) {
         {10, 100, -1, -1, 10, 7, 0},  // centred
         {24, 40, -1, 5, 23, 0, 5},    // centred and cut
         {5, 10, 21, 3, 2, 21, 3},
+        {1, 21, 24, 80, 1, 22, 59},  // made for a larger screen
     };
     for (const auto& c : cases) {
         di_window* window = define_window(nullptr, 0, c.height, c.width, c.row, c.col);
