@@ -33,6 +33,8 @@ struct compile_state {
     int in_if = 0;         // depth of conditional code, loops included
     int no_jump = 0;       // depth of EXTRACT and SELECT loops
     int in_detail = other_section;
+    // The fields that SET statements have changed so far.
+    std::vector<code_link> assigned = {};
     code_link procaccept = 0;       // the routine's latest input operation
     bool have_accept = false;       // an input stands in the DETAIL, outside conditional code
     bool in_up_left_arrow = false;  // inside an ON UP-ARROW or ON LEFT-ARROW block

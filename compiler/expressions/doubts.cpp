@@ -1,6 +1,7 @@
 // Warnings of what compiles and can't be meant: comparisons that come out the same whatever a field holds,
 // and a quotient that reads as a date.
 #include <algorithm>
+#include <utility>
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
@@ -179,12 +180,14 @@ static bool is_of_record(code_link operation, code_link object) {
 }
 
 // Functions may find out something new for each record.
-static bool may_tell_records_apart(code_link chain, code_link object) {
-    return std::ranges::any_of(code_list(chain, op_record::next), [object](code_link operation) {
+static bool may_tell_records_apart(code_link chain, code_link object, std::span<const code_link> changed) {
+    return std::ranges::any_of(code_list(chain, op_record::next), [&](code_link operation) {
         switch (get_code(operation, op_record::code)) {
             case op_push_field:
                 return is_of_record(operation, object) ||
-                       may_tell_records_apart(get_code(operation, op_push_field_operands::subscript), object);
+                       std::ranges::count(changed, pushed_field(operation)) != 0 ||
+                       may_tell_records_apart(get_code(operation, op_push_field_operands::subscript), object,
+                                              changed);
             case op_push_literal:
             case op_push_typed:
             case op_push_text:
@@ -197,19 +200,25 @@ static bool may_tell_records_apart(code_link chain, code_link object) {
     });
 }
 
-void check_record_condition(code_link chain, code_link object) {
-    if (chain == 0 || object == 0 || may_tell_records_apart(chain, object)) return;
-    const reports_behind end;
+void check_record_condition(code_link chain, code_link object, std::span<const code_link> changed) {
+    if (chain == 0 || object == 0 || may_tell_records_apart(chain, object, changed)) return;
     warn_msg("The condition names no field of the object", code_text(get_code(object, object_rec::o_name)));
 }
 
 // --- dates ---
 
-void check_short_date() {
+void note_short_date() {
     const bool has_year = std::ranges::count_if(word, [](char c) { return c == '/' || c == '-'; }) != 1;
     if (!is_warned() || has_year || word.find_first_not_of("0123456789/-") != word.npos) return;
     if (is_moment(shape.subject) || is_moment(shape.target)) return;
     const bool beside_number = level().procop != 0;
-    if (beside_number || (of_program() && shape.target != column_type::none))
-        warn_msg("This reads as a date", word);
+    if (beside_number || (of_program() && shape.target != column_type::none)) shape.short_date = word;
+}
+
+// 31/12 - today is a number of days.
+void check_short_date() {
+    const std::string date = std::exchange(shape.short_date, {});
+    if (date.empty() || !is_moment(shape.type)) return;
+    const reports_behind end;
+    warn_msg("This reads as a date", date);
 }

@@ -1,6 +1,8 @@
 // Operands as operations: what the compilers of expressions, functions and control statements emit alike.
 #pragma once
 
+#include <span>
+
 #include "compiler/expressions/expressions.h"
 
 inline constexpr field_desc reference_desc = binary_desc(8),
@@ -29,14 +31,17 @@ void settle_timestamps();
 int getfunction(word_id id);
 int get_if_value();
 
-// Warnings in programs. check_short_date is for the date that is the current word.
+// Warnings in programs. note_short_date is for the date that is the current word, and check_short_date for
+// the value that it has become a part of.
 void check_comparisons(code_link condition);
 void check_compared(code_link field, double value, int outcomes);  // of op_condition
 void check_compared(code_link field, std::string_view text, int outcomes);
 // Of two values that meet, of which one has the name.
 void check_moments(column_type a, column_type b, std::string_view name);
-void check_record_condition(code_link condition, code_link object);  // which chooses among its records
+// Of a condition that chooses among the object's records, in a loop that changes these fields.
+void check_record_condition(code_link condition, code_link object, std::span<const code_link> changed);
 // Of the values on both sides of an operator; a program's are checked when all of its condition is known.
 void check_moments_in_enquiry(word_id operation, column_type left, column_type right);
+void note_short_date();
 void check_short_date();
 code_link pushed_field(code_link operation);  // 0 when it pushes none

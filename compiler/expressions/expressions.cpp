@@ -64,7 +64,7 @@ static void put_text() {
 }
 
 static void put_date_or_time() {
-    if (wordid == w_date) check_short_date();
+    if (wordid == w_date) note_short_date();
     const column_type type = wordid == w_date ? column_type::date : column_type::time;
     const field_desc desc = literal_desc(word_desc);
     if (select_rules->program_values) {
@@ -279,6 +279,7 @@ static step comparison_operator(std::uint32_t& mode) {
     if (wordid == kw_like && shape.numeric()) return refuse(ce_mixed_operands);
     if ((mode & (em_value | em_compared)) || behind_condition(mode)) return refuse(ce_operator_invalid);
     if (wordid == kw_like && (mode & em_order_given)) return refuse(ce_expression_invalid);
+    check_short_date();
     mode = (mode & ~em_order_given) | em_compared;
     flags() = (flags() & ~(ex_plain | ex_arithmetic)) | ex_condition;
     if (wordid == kw_like) flags() |= ex_arithmetic;
@@ -304,6 +305,7 @@ static step connective(std::uint32_t& mode, bool negated) {
     if (negated) return refuse(ce_operator_invalid);
     if (mode & em_order_given) return refuse(ce_expression_invalid);
     const word_id operator_word = wordid;
+    check_short_date();
     if (((flags() & ex_plain) || !(flags() & ex_condition)) && put_tst()) return step::failed;
     shape = {};
     mode &= ~em_compared;
@@ -314,8 +316,9 @@ static step connective(std::uint32_t& mode, bool negated) {
 static step end_of_expression(std::uint32_t mode, bool negated) {
     if (negated) return refuse(ce_operator_invalid);
     if (mode & em_order_given) return refuse(ce_expression_invalid);
-    if ((flags() & ex_condition) && !(flags() & ex_plain)) shape = {.ints = 1};
     put_back();
+    check_short_date();
+    if ((flags() & ex_condition) && !(flags() & ex_plain)) shape = {.ints = 1};
     return step::ended;
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -19,6 +20,7 @@ struct value_shape {
     column_type subject = column_type::numeric;    // of what stands before it: dates are compared with dates
     column_type target = column_type::none;        // of the field that takes the value, if that is known
     std::vector<code_link> local_timestamps = {};  // each {ts '...'}, while no DATE-TIME has been named
+    std::string short_date = {};                   // without a year, where a number may be meant
 
     bool alpha() const { return size != 0; }
     bool numeric() const { return ints != 0 || decs != 0; }

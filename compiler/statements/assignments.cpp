@@ -1,6 +1,8 @@
 // SET, which assigns a field, an array, a record or a setting of a report, and STRING, which edits a field in
 // place.
 #include <algorithm>
+#include <cmath>
+#include <vector>
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
@@ -84,6 +86,7 @@ static bool field_target(set_target& target, bool of_for_loop) {
     target.whole_array = have_all_sub;
     allow_all_sub = have_all_sub = false;
     target.desc = get_code(target.field, field_rec::f_desc);
+    compiling.assigned.push_back(target.field);
     return true;
 }
 
@@ -110,13 +113,22 @@ static void check_kind_of_moment(const set_target& target, code_link value) {
     check_moments(get_code(target.field, field_rec::f_type), shape.type, word);
 }
 
+// As that of n % 2 does.
+static bool leaves_one_digit(const std::vector<code_link>& operations) {
+    if (get_code(operations.back(), op_record::code) != op_remainder) return false;
+    const code_link divisor = operations.end()[-2];
+    return get_code(divisor, op_record::code) == op_push_literal && std::abs(literal_value(divisor)) <= 10;
+}
+
 // Of what a function answers, or a literal, the author knows how it is stored.
 static void check_truth(const set_target& target, code_link value) {
     if (target.field == 0 || get_code(target.field, field_rec::f_type) != column_type::boolean) return;
-    const code_link last = value == 0 ? 0 : code_list(value, op_record::next).back();
-    const bool is_amount = last != 0 && (pushed_field(last) != 0 || operands_taken(last) == 2);
-    const bool is_function = last != 0 && get_code(last, op_record::code) == op_function;
-    if (is_amount && !is_function && shape.ints > 1) warn_msg("A BOOLEAN keeps only the last digit", word);
+    const std::vector<code_link> operations = code_list(value, op_record::next);
+    if (operations.empty() || shape.ints <= 1 || leaves_one_digit(operations)) return;
+    const code_link last = operations.back();
+    const bool is_amount = pushed_field(last) != 0 || operands_taken(last) == 2;
+    const bool is_function = get_code(last, op_record::code) == op_function;
+    if (is_amount && !is_function) warn_msg("A BOOLEAN keeps only the last digit", word);
 }
 
 // The operator that an assignment applies first: kw_equal for a plain one, 0 for a word that assigns nothing.

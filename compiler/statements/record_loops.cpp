@@ -104,6 +104,8 @@ namespace {
 struct extract_state {
     code_link extract, spec, object;
     bool all = false;
+    bool condition_is_sound = false;
+    int condition_line = 0;
     std::vector<code_link> direct_fields = {};  // of SAME or DIFFERENT
 
     bool has_key() const { return get_code(spec, index_spec::values) != 0; }
@@ -135,8 +137,8 @@ static bool extract_clause(extract_state& state) {
             condition_clause(once(state.extract, extract_rec::finish));
             return true;
         case kw_when:
-            if (condition_clause(once(state.extract, extract_rec::when)) == 0)
-                check_record_condition(get_code(state.extract, extract_rec::when), state.object);
+            state.condition_is_sound = condition_clause(once(state.extract, extract_rec::when)) == 0;
+            state.condition_line = prev_lineno;
             return true;
         default: return false;
     }
@@ -230,6 +232,7 @@ static void extract_group(const extract_state& state, be24_at list, word_id keyw
 void doextract() {
     conditional_code depth(1, 1);
     extract_state state{.extract = getbss(extract_rec::size), .spec = 0, .object = 0};
+    const std::size_t assigned_before = compiling.assigned.size();
     gendeb(kw_extract);
     put_code(genop(op_extract), op_extract_operands::record, state.extract);
     extract_clauses(state);
@@ -248,6 +251,11 @@ void doextract() {
             put_code(state.extract, extract_rec::detail, section(kw_detail, kw_end_extract));
         }
         depth.end_branch();
+    }
+    if (state.condition_is_sound) {
+        const reports_at condition(state.condition_line);
+        check_record_condition(get_code(state.extract, extract_rec::when), state.object,
+                               std::span(compiling.assigned).subspan(assigned_before));
     }
     close_block({kw_end_extract, kw_end}, "END-EXTRACT missing");
     gendeb(kw_end_extract);
