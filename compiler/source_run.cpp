@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "compiler/compiler.h"
+#include "compiler/definitions/objects.h"
 #include "compiler/driver.h"
 #include "display/process/child_process.h"
 #include "language/compile_messages.h"
@@ -100,6 +101,7 @@ static void compile_text(const source_paths& paths) {
     compiling_source = true;
     try {
         parse();
+        if (errflg == 0) check_file_names();
         close_spec(0);
         if (errflg == 0 && !cmp_options.test_compile) {
             register_program();

@@ -1,5 +1,8 @@
 #include "compiler/definitions/object_layouts.h"
 
+#include <map>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "compiler/clauses.h"
@@ -19,12 +22,35 @@ struct dictionary_object {
     decltype(dict.obj) record;
 };
 
+struct source_place {
+    std::string source;
+    int line;
+};
+
 }  // namespace
 
 static std::vector<dictionary_object> read_objects;
+static std::map<code_link, source_place> first_uses;  // of the program's own objects
+static std::set<code_link> objects_opened_by_name;
 
 void reset_objects() {
     read_objects.clear();
+    first_uses.clear();
+    objects_opened_by_name.clear();
+}
+
+void note_opened_by_name(code_link object) {
+    objects_opened_by_name.insert(object);
+}
+
+void check_file_names() {
+    for (const auto& [object, use] : first_uses) {
+        const bool has_name = get_code(object, object_rec::o_file) != 0 || dictionary_of(object) >= 0;
+        if (has_name || objects_opened_by_name.contains(object)) continue;
+        const reports_at line(use.line);
+        const scoped_value source(gw_source, use.source);
+        warn_msg("Object has no FILE", code_text(get_code(object, object_rec::o_name)));
+    }
 }
 
 void check_dictionary_objects() {
@@ -92,7 +118,10 @@ int find_dictionary_object(std::string_view name) {
 }
 
 code_link getobject(std::string_view name) {
-    if (code_link known = find_program_object(name)) return known;
+    if (code_link known = find_program_object(name)) {
+        first_uses.try_emplace(known, gw_source, lineno);
+        return known;
+    }
     errword = short_name(name);
     const int dictionary = find_dictionary_object(name);
     if (dictionary < 0) {

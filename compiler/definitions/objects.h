@@ -27,6 +27,9 @@ void warn_of_hidden_fields(code_link object, record_use use,
 // A record that was found by the routine's fields has their values, which then hide nothing.
 void note_key_values(code_link object, code_link values);
 
+void note_opened_by_name(code_link object);  // so that its definition needs no FILE
+void check_file_names();                     // warns of objects that are used and have neither
+
 code_link find_key(code_link object, int number);  // key_rec, 0 when there is none
 
 inline char file_type(code_link object) {

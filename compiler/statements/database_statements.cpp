@@ -102,6 +102,8 @@ void do_open() {
     const int flags = get_code(record, open_rec::flags);
     conflict_if((flags & open_rec::is_private) && !(flags & (open_rec::create | open_rec::truncate)));
     settle_truncation(record, permanent);
+    const bool makes_name = get_code(record, open_rec::flags) & open_rec::temporary;
+    if (makes_name || get_code(record, open_rec::file) != 0) note_opened_by_name(object);
     const int locking = open_rec::lock | open_rec::temporary;
     flag_lock(object, (get_code(record, open_rec::flags) & locking) != 0);
 }
