@@ -1,5 +1,5 @@
-// Copying a message into the editor and out of it. A line that is too long goes on in the next, behind a tab, so
-// that a header field stays one; no character is dropped. A subject needs no tab: it leaves as one line.
+// Copying a message into the editor and out of it. A line that is too long goes on in the next, behind a tab,
+// so that a header field stays one; no character is dropped. A subject needs no tab: it leaves as one line.
 #include "mail/desk/editor/starting_text.h"
 
 #include <algorithm>
@@ -71,15 +71,38 @@ text_buffer subject_only() {
     return buffer;
 }
 
-static std::string reply_subject(const mail_msg& original) {
-    const std::string line = decode_mail_words(get_unfolded_field(original.text(), "subject", arpa_subject));
-    if (line.empty() || begins_cis(line, "subject: re: ") || begins_cis(line, "subject: re::")) return line;
-    return "Subject: Re:" + line.substr(subject_name.size());
+namespace {
+
+struct answered_subject {
+    std::string sent, shown;  // lines; empty when the original has none
+};
+
+}  // namespace
+
+static answered_subject reply_subject(const mail_msg& original) {
+    const std::string_view text = original.text();
+    const mail_line line = get_mail_field(text, "subject", arpa_subject);
+    std::string sent(line.empty() ? line : whole_field(text.substr(offset_in(text, line))));
+    for (std::size_t at = 0; (at = sent.find("\n ", at)) != sent.npos;)
+        sent[++at] = '\t';  // as the editor folds
+    const std::string shown = decode_mail_words(unfold_mail_field(sent));
+    if (sent.empty() || begins_cis(shown, "subject: re: ") || begins_cis(shown, "subject: re::"))
+        return {sent, shown};
+    const auto answered = [](const std::string& subject) {
+        return "Subject: Re:" + subject.substr(subject_name.size());
+    };
+    return {answered(sent), answered(shown)};
+}
+
+std::string with_original_subject(std::string text, const mail_msg& original) {
+    const answered_subject subject = reply_subject(original);
+    if (text.starts_with(subject.shown)) text.replace(0, subject.shown.size(), subject.sent);
+    return text;
 }
 
 text_buffer reply_text(const mail_msg& original, quoting quoted) {
     text_buffer buffer = no_lines();
-    copy_lines(buffer, reply_subject(original), line_style::continued, false);
+    copy_lines(buffer, reply_subject(original).shown, line_style::continued, false);
     if (buffer.lines.empty()) buffer.insert_line(0);
     buffer.lines.push_back(finished_line({}));
     const std::string_view text = original.text();

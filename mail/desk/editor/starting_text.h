@@ -21,5 +21,7 @@ void place_cursor(text_buffer& buffer, edit_kind kind);
 
 // Each line without its trailing blanks, with a newline; the subject in one line, however many it takes here.
 std::string text_of(const text_buffer& buffer);
+// The reply with the letters of the subject that the site's data can't hold, if the user has left it alone.
+std::string with_original_subject(std::string text, const mail_msg& original);
 // What becomes of these lines of a forwarded message in the editor, if the user leaves them alone.
 std::string as_forwarded(std::string_view text);

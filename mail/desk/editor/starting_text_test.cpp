@@ -33,6 +33,15 @@ TEST(starting_text, a_reply_quotes_every_character) {
         EXPECT_EQ(text_of(reply_text(message_of(original), quoted)), text) << original;
 }
 
+TEST(starting_text, an_answered_subject_keeps_letters_that_the_data_can_t_hold) {
+    const std::string words = "=?iso-2022-jp?b?GyRCOl84S0pzOXAbKEI=?=";
+    const mail_msg original = message_of("Subject: " + words + "\n " + words + "\n\nbody\n");
+    const std::string reply = text_of(reply_text(original, quoting::nothing));
+    EXPECT_EQ(reply, "Subject: Re: ????????\n\n\n");
+    EXPECT_EQ(with_original_subject(reply, original), "Subject: Re: " + words + "\n\t" + words + "\n\n\n");
+    EXPECT_EQ(with_original_subject("Subject: Re: Stock\n", original), "Subject: Re: Stock\n");
+}
+
 TEST(starting_text, a_forward_keeps_the_fields_that_the_body_needs) {
     const mail_msg original =
         message_of("To: ann\nSubject: Plan\nStatus: R\nContent-Type: text/plain;\n\tcharset=x\n\nbody\n");
@@ -56,7 +65,8 @@ TEST(starting_text, a_subject_of_several_lines_leaves_as_one) {
         text_buffer buffer = subject_only();
         place_cursor(buffer, edit_kind::new_message);
         bool in_word = false;
-        for (std::string_view rest = subject; !rest.empty(); rest.remove_prefix(first_character(rest).size())) {
+        for (std::string_view rest = subject; !rest.empty();
+             rest.remove_prefix(first_character(rest).size())) {
             buffer.type(first_character(rest), in_word);
             in_word = !rest.starts_with(' ');
         }

@@ -94,7 +94,8 @@ void text_buffer::make_room_in_word(int at, int from, int width) {
 // The word that is being typed has crossed the margin: its beginning comes down to the cursor's line.
 void text_buffer::follow_word_down() {
     const mail_screen_line& above = lines[row - 1];
-    if (above.length() < last_column || above.is_one_word()) return;  // a wide letter leaves the last one free
+    if (above.length() < last_column || above.is_one_word())
+        return;  // a wide letter leaves the last one free
     col = above.length() - last_word_start(above);
     if (insert_mode && !is_indented(lines[row])) continue_paragraph(row - 1);
     wrap_word(row - 1, false);

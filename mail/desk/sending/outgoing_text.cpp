@@ -3,8 +3,10 @@
 
 #include <vector>
 
+#include "lib/ascii.h"
 #include "lib/text.h"
 #include "mail/desk/editor/starting_text.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 #include "mail/store/message/mime.h"
@@ -93,7 +95,8 @@ static std::vector<std::string_view> pieces_of(std::string_view message) {
 static std::string with_original_bytes(std::string_view edited, std::string_view original) {
     std::string text;
     for (const std::string_view piece : pieces_of(original)) {
-        const std::string shown = as_forwarded(piece);
+        const std::string shown =
+            as_forwarded(find_mail_field(piece, "subject") ? decode_mail_words(piece) : std::string(piece));
         if (shown == piece || trimmed(shown).empty()) continue;
         std::size_t at = edited.find(shown);
         while (at != edited.npos && at > 0 && edited[at - 1] != '\n') at = edited.find(shown, at + 1);
@@ -131,6 +134,13 @@ static std::string with_remark(std::string_view header, std::string_view remark,
            std::string(content) + "\n--" + boundary + "--\n";
 }
 
+// Whether the content's own readers will understand the remark in front of it.
+static bool can_stand_in(const mime_content& content, std::string_view remark) {
+    return content.type == mime_text && content.subtype == text_plain &&
+           content.encoding != encoding_base64 && content.encoding != encoding_quoted &&
+           (is_ascii(remark) || equal_cis(content.parameter("charset"), charset_of(remark)));
+}
+
 std::string forwarded_mime_text(std::string_view edited, std::string_view original) {
     const std::string text = with_original_bytes(edited, original);
     const std::string header(leading_header(text));
@@ -145,10 +155,9 @@ std::string forwarded_mime_text(std::string_view edited, std::string_view origin
         body.remove_prefix(remark.size());
         const std::string_view preamble = up_to_boundary(body_of(original), boundary);
         if (remark.ends_with(preamble)) remark.remove_suffix(preamble.size());
-    } else if (content.type != mime_text || content.subtype != text_plain ||
-               content.encoding == encoding_base64 || content.encoding == encoding_quoted) {
-        if (const std::size_t start = body.rfind(body_of(original)); start != body.npos) {
-            remark = body.substr(0, start);
+    } else if (const std::size_t start = body.rfind(body_of(original)); start != body.npos) {
+        if (const std::string_view above = body.substr(0, start); !can_stand_in(content, above)) {
+            remark = above;
             body = body_of(original);
         }
     }

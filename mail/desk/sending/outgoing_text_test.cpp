@@ -53,3 +53,19 @@ TEST(outgoing_text, a_remark_to_a_forwarded_content_becomes_a_part_of_its_own) {
         EXPECT_EQ(text, head + sent);
     }
 }
+
+TEST(outgoing_text, a_remark_and_a_subject_keep_their_letters_whatever_the_original_s_code) {
+    const std::string subject = "Subject: =?iso-2022-jp?b?GyRCOl84S0pzOXAbKEI=?=\n",
+                      fields = "Mime-Version: 1.0\n",
+                      plain = "Content-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n",
+                      body =
+                          "Gr\xc3\xbc\xc3\x9f"
+                          "e\n";
+    const std::string original = subject + fields + plain + '\n' + body;
+    const std::string text =
+        forwarded_mime_text("Subject: ????\n" + fields + plain + "\nF\xfcr Dich\n" + body, original);
+    EXPECT_TRUE(text.starts_with(subject + fields + "Content-Type: multipart/mixed;")) << text;
+    EXPECT_NE(text.find("charset=iso-8859-1\nContent-Transfer-Encoding: 8bit\n\nF\xfcr Dich\n"), text.npos)
+        << text;
+    EXPECT_NE(text.find(plain + '\n' + body), text.npos) << text;
+}

@@ -66,7 +66,9 @@ static bool forwards_mime(const draft& mail) {
 static std::string written_text(const draft& mail) {
     const std::string text = text_of(mail.buffer);
     if (forwards_mime(mail)) return forwarded_mime_text(text, mail.original->text());
-    return mail.kind == edit_kind::forward ? text : with_header_end(text);
+    if (mail.kind == edit_kind::forward) return text;
+    return with_header_end(mail.kind == edit_kind::reply ? with_original_subject(text, *mail.original)
+                                                         : text);
 }
 
 // Made anew from the editor's text for each try, so that a second one finds nothing of the first.
