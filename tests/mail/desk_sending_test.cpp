@@ -136,6 +136,29 @@ TEST_F(desk_sending, a_forward_keeps_every_part_and_gains_a_remark_and_a_file) {
     EXPECT_EQ(parts_for("carl"), "text/plain For you.\n" + parts_for("ann") + "text/plain more.txt True\n");
 }
 
+TEST_F(desk_sending, an_edited_message_keeps_its_letters_whatever_its_code) {
+    const std::string head =
+        "From bob Mon Mar  1 09:00:00 2021\nSubject: Soup\nMime-Version: 1.0\nContent-Type: text/plain; "
+        "charset=";
+    const struct {
+        char mode;
+        std::string before, after;
+    } cases[] = {{'M', "koi8-r\n\n\xf3\xd5\xd0\n", "utf-8\nStatus: R\n\né Суп\n"},
+                 {'S', "utf-8\n\nSoup\n", "utf-8\nStatus: R\n\né Soup\n"}};
+    for (const auto& [mode, before, after] : cases) {
+        site.run("printf " + std::string(1, mode) +
+                 " | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+        store(site.mailbox("ann"), head + before);
+        store(site.folder("ann", "Read_Mail"), "");
+        mail_desk ann(site, "ann");
+        ann.press(right + "e", "Press Home/Cancel to send.");
+        ann.press("é " + cancel, "Note edited");
+        ann.type(cancel);
+        EXPECT_EQ(ann.wait_for_end(), 0);
+        EXPECT_PRED_FORMAT2(IsSubstring, head + after, file_text(site.folder("ann", "Read_Mail")));
+    }
+}
+
 TEST_F(desk_sending, editing_a_stored_message_changes_its_text_and_no_file) {
     store(site.home("ann") / ".talven", "[zormail]\nRead Mail=\n");
     foreign_message_for_ann();
