@@ -17,6 +17,10 @@ constexpr bool is_below_blank(char c) {
     return static_cast<unsigned char>(c) < ' ';
 }
 
+constexpr bool is_control(char c) {
+    return is_below_blank(c) || c == '\x7F';
+}
+
 constexpr bool is_ascii(std::string_view text) {
     for (const char c : text)
         if (c & 0x80) return false;

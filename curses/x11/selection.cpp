@@ -6,6 +6,7 @@
 
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
+#include "lib/ascii.h"
 
 static std::string cut, pasted;
 static std::size_t pasted_keys = 0;  // so much of it has become keys
@@ -49,8 +50,7 @@ void paste_text() {
     char* const bytes = XFetchBytes(x_term.display, &length);
     pasted.assign(bytes ? bytes : "", static_cast<std::size_t>(bytes ? length : 0));
     // Up to anything that would act as a key of its own.
-    pasted.erase(std::ranges::find_if(pasted, [](unsigned char c) { return c < ' ' || c == 0x7F; }),
-                 pasted.end());
+    pasted.erase(std::ranges::find_if(pasted, is_control), pasted.end());
     pasted_keys = 0;
     XFree(bytes);
     if (XGetSelectionOwner(x_term.display, XA_PRIMARY) == x_term.window)

@@ -10,6 +10,7 @@
 
 #include "daemons/batch/commands.h"
 #include "dbaccess/remote/accounts.h"
+#include "lib/ascii.h"
 #include "lib/character_columns.h"
 #include "lib/site/error_log.h"
 #include "lib/terminal_text.h"
@@ -20,7 +21,7 @@ constexpr std::size_t columns[] = {0, 6, 14, 25, 38, 42, 52, command_column};
 
 // Up to the first control character of ASCII. Others are replaced.
 static std::string printable(std::string_view text) {
-    const auto end = std::ranges::find_if(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
+    const auto end = std::ranges::find_if(text, is_control);
     return terminal_text(text.substr(0, static_cast<std::size_t>(end - text.begin())));
 }
 

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "display/widgets/dialogs.h"
+#include "lib/ascii.h"
 #include "lib/character_columns.h"
 #include "lib/held_file.h"
 #include "lib/program_hooks.h"
@@ -132,8 +133,7 @@ static bool has_text_head(const spool_ctx& report) {
 // A line end in it would push the lines of the head out of their places.
 static std::string one_line(std::string_view text) {
     std::string line(text);
-    std::ranges::replace_if(
-        line, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+    std::ranges::replace_if(line, is_control, ' ');
     return line;
 }
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "curses/extras.h"
+#include "lib/ascii.h"
 #include "lib/character_columns.h"
 #include "lib/descriptor.h"
 #include "lib/site/paths.h"
@@ -44,8 +45,7 @@ static void refresh_editor_screen(WINDOW* window, const text_buffer& buffer, int
     const mail_screen_line none;
     for (int row = 0; row < text_rows; row++) {
         std::string text = text_in((top + row < buffer.size() ? buffer.lines[top + row] : none).text);
-        std::ranges::replace_if(
-            text, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+        std::ranges::replace_if(text, is_control, ' ');
         std::vector<cell> cells = cells_of(text);
         cells.resize(editor_columns, BLANK);
         for (int column = 0; column < editor_columns; column++)

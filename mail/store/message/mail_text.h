@@ -4,13 +4,10 @@
 #include <string>
 #include <string_view>
 
+#include "lib/ascii.h"
 #include "lib/letter_case.h"
 
 int strcmp_cis(std::string_view a, std::string_view b);
 bool equal_cis(std::string_view a, std::string_view b);
 bool begins_cis(std::string_view text, std::string_view start);
 bool find_string(std::string_view text, std::string_view pattern);  // whether it occurs
-
-inline bool is_control(char c) {
-    return static_cast<unsigned char>(c) < ' ' || c == '\x7f';
-}
