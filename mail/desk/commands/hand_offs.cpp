@@ -10,6 +10,7 @@
 #include "curses/pc_transfer.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/values/dates.h"
 #include "mail/desk/commands/subject_commands.h"
 #include "mail/desk/forms/attachment_forms.h"
 #include "mail/desk/forms/form_parts.h"
@@ -33,8 +34,8 @@ void do_appointments() {
     const std::string subject = topic_list.empty() ? "" : subject_text(current_message());
     if (!subject.starts_with("Diary entry for")) return do_diary({});
     const std::string month(word_of(subject, 4)), day(word_of(subject, 5)), year(word_of(subject, 6));
-    const int number = find_month(month);
-    do_diary({"-d", day + '/' + (number == no_month ? month : std::to_string(number + 1)) + '/' + year});
+    const int number = english_month(month);
+    do_diary({"-d", day + '/' + (number == 0 ? month : std::to_string(number)) + '/' + year});
 }
 
 void do_todo() {

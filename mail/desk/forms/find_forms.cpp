@@ -79,10 +79,10 @@ void find_text_review(std::string_view text, std::vector<found_subject>& found,
     const auto line = [&](int index, int row, WINDOW* window) {
         const found_subject& entry = found[static_cast<std::size_t>(index)];
         const std::string& folder = folder_list[static_cast<std::size_t>(entry.folder)].name;
-        show_list_line(
-            window, row - 1, 2, line_width,
-            fitted_columns(folder, 14) + ' ' + subject_columns(entry.from_line, entry.subject_line),
-            {2, 17, 23, 29, 38});
+        show_list_line(window, row - 1, 2, line_width,
+                       fitted_columns(folder, longest_folder_name) + ' ' +
+                           subject_columns(entry.from_line, entry.subject_line),
+                       {2, 17, 23, 29, 38});
     };
     const auto handler = [&](int choice) {
         choice = steer_review(choice, next_screen, select);

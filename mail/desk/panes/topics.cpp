@@ -22,11 +22,6 @@ enum from_line_word { sender_word = 1, weekday_word, month_word, day_word, time_
 
 }  // namespace
 
-int find_month(std::string_view name) {
-    const int month = english_month(name);
-    return month ? month - 1 : no_month;
-}
-
 // Seconds from 1970 by the clock of the message's "From" line, 0 without one.
 static std::int64_t sorting_time(const mail_msg& message) {
     using namespace std::chrono;
@@ -38,8 +33,7 @@ static std::int64_t sorting_time(const mail_msg& message) {
     };
     // Some programs put the time zone before the year.
     const int in_year = number(year_word) > 0 ? number(year_word) : number(year_word + 1);
-    const year_month in_month =
-        year(std::clamp(in_year, 0, 9999)) / (find_month(word_of(from, month_word)) + 1);
+    const year_month in_month = year(std::clamp(in_year, 0, 9999)) / english_month(word_of(from, month_word));
     const sys_seconds time = sys_days(in_month / 1) + days(number(day_word) - 1) + hours(number(time_word)) +
                              minutes(number(time_word, 3)) + seconds(number(time_word, 6));
     return time.time_since_epoch().count();

@@ -20,9 +20,6 @@ bool check_if_read(const mailbox& box, const mail_msg& message);  // all in a fo
 std::string_view subject_line_of(const mail_msg& message);
 std::string subject_text(const mail_msg& message);  // after "Subject: ", without the line's end
 
-int find_month(std::string_view name);  // 0 to 11 by the first three letters; 12 for no month
-inline constexpr int no_month = 12;
-
 std::string size_text(std::size_t bytes, bool at_least_one);  // "  12KB"
 // The 62 columns of a subject's line. `shows_addressee`: in place of the sender.
 std::string topic_line(const mail_msg& message, bool shows_addressee);

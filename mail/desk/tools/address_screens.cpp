@@ -157,7 +157,7 @@ static void maintain(const mail_lock* public_lock) {
     start_rev_array(window, 6, 20, static_cast<int>(book.entries.size()), [&](int index, int row, WINDOW*) {
         const address_book_entry& entry = book.entries[static_cast<std::size_t>(index)];
         const std::string line =
-            fitted_columns(entry.name, 20) + ' ' + fitted_columns(entry.address, 53) + ' ';
+            fitted_columns(entry.name, name_width) + ' ' + fitted_columns(entry.address, address_width) + ' ';
         show_list_line(window, row - 1, 1, 79, line + yes_or_no(entry.offered), {1, 22, 76, 77});
     });
     rev_disp_scr(0, 1);
