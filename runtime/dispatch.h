@@ -40,3 +40,4 @@ bool condition_holds(op_link chain);
 // fields change. A number gives an empty text.
 std::string_view chain_text(op_link chain);
 std::string_view chain_whole_text(op_link chain);
+std::string chain_file_name(op_link chain);  // for `swap_environ`

@@ -4,6 +4,8 @@
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/expressions.h"
+#include "runtime/functions/file_names.h"
+#include "runtime/program/program_state.h"
 
 // The number that a chain leaves; the stack is empty afterwards.
 static double chain_number(op_link chain) {
@@ -52,4 +54,9 @@ std::string_view chain_whole_text(op_link chain) {
 
 std::string_view chain_text(op_link chain) {
     return strip_trail(chain_whole_text(chain));
+}
+
+std::string chain_file_name(op_link chain) {
+    const file_name_scope scope(text_view(prg->table.code, static_cast<int>(prg->table.code_length)));
+    return scope.part(chain_text(chain), true);
 }

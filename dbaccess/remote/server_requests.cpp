@@ -50,7 +50,6 @@ static std::string net_path(std::string_view path, io_mode mode) {
             result += rest;
         }
     }
-    std::replace(result.begin(), result.end(), '\\', '/');
     return result;
 }
 

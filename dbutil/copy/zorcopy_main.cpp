@@ -16,6 +16,7 @@
 #include "dbutil/copy/versions.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/site/given_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
@@ -65,6 +66,7 @@ struct named_side {
     std::string flat_file;
 
     bool is_flat() const { return object == "-"; }
+    std::string name() const { return as_it_stands(flat_file, true); }  // a shell's *.csv may have found it
     const char* shown() const { return (is_flat() ? flat_file : object).c_str(); }
 };
 
@@ -88,8 +90,8 @@ static std::optional<copy_plan> plan_copy(const named_side& from, const named_si
     if (!from.is_flat()) source = load_obj(from.object, direction::source);
     if (!to.is_flat()) destination = load_obj(to.object, direction::destination);
     if (troubles.fatal) return std::nullopt;
-    if (from.is_flat()) return link_extern(std::move(*destination), from.flat_file, direction::source);
-    if (to.is_flat()) return link_extern(std::move(*source), to.flat_file, direction::destination);
+    if (from.is_flat()) return link_extern(std::move(*destination), from.name(), direction::source);
+    if (to.is_flat()) return link_extern(std::move(*source), to.name(), direction::destination);
     return join(std::move(*source), std::move(*destination));
 }
 

@@ -24,6 +24,7 @@
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/scoped_value.h"
+#include "lib/site/data_directory.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -110,10 +111,11 @@ static void enter_first_directory(const std::string& directory) {
     if (begun) io_cisam({.op = io_op::begin});
 }
 
+// The client has expanded what its program says of variables; what is left belongs to the name.
 static std::string get_path(std::string_view name) {
     if (!name.starts_with('/') && !_zor_cwd.empty()) {
         server_state.get_first_directory = false;
-        return swap_environ(name, true);
+        return data_directory() + '/' + std::string(name);
     }
     std::string path(name);
     if (server_state.get_first_directory) {

@@ -3,8 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/remote/server_link.h"
@@ -155,7 +153,6 @@ int main(int argc, char** argv) {
     }
     start_enquiry_clock();
     if (!is_batch_served()) run.send_to_batch = false;
-    std::ranges::replace(run.filename, '\\', '/');
     conn_server();
     const std::string directory = start_directory();
     if (!run.checks_text_only()) {

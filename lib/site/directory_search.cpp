@@ -23,18 +23,10 @@ int set_search(const std::string& directory, std::string_view pattern) {
     return open_directory ? 0 : -1;
 }
 
-// Where a file is opened, a backslash parts folders and a dollar sign brings in a variable. Such a name would
-// lead to another file, of the one who runs the search, and anybody who may write here can choose it.
-static bool leads_elsewhere(std::string_view name) {
-    return name.find_first_of("\\$") != name.npos;
-}
-
 std::optional<std::string> nxt_match() {
     if (!open_directory) return {};
     while (const dirent* entry = readdir(open_directory.get()))
-        if (!leads_elsewhere(entry->d_name) &&
-            (wanted_pattern.empty() || match(entry->d_name, wanted_pattern)))
-            return entry->d_name;
+        if (wanted_pattern.empty() || match(entry->d_name, wanted_pattern)) return entry->d_name;
     fin_search();
     return {};
 }

@@ -169,7 +169,7 @@ static std::string_view plain_name(std::string_view source) {
 
 // Takes a '$' reference off the source and appends its value. A plain one that stands first and has no value
 // means the data directory.
-static void expand_variable(std::string_view& source, std::string& path, bool keep_secrets) {
+static void expand_variable(std::string_view& source, std::string& path) {
     source.remove_prefix(1);
     if (!source.empty() && source[0] == '$') {
         path += '$';
@@ -188,31 +188,44 @@ static void expand_variable(std::string_view& source, std::string& path, bool ke
         source.remove_prefix(std::min(name.size() + 1, source.size()));
     }
     if (name.empty()) return;
-    std::string value = environment_text(std::string(name).c_str());
-    if (keep_secrets && is_secret_variable(name, value)) value.clear();
+    const std::string value = environment_text(std::string(name).c_str());
     if (value.empty() && plain && path.empty())
         path = _zor_cwd.empty() ? "." : data_directory();
     else
         path += value;
 }
 
-std::string swap_environ(std::string_view text, bool keep_secrets) {
+// Of a host, as in "srv:/data", or of this machine, as in ":/tmp/x".
+static bool has_place(std::string_view path) {
+    const std::size_t mark = path.find_first_of(":/\\");
+    return mark != path.npos && path[mark] == ':';
+}
+
+static bool resolve_dots(std::string& path);
+
+std::string swap_environ(std::string_view text) {
     std::string path;
     while (!text.empty()) {
-        if (text[0] == '$') {
-            expand_variable(text, path, keep_secrets);
+        if (text.starts_with("$\\")) {
+            path += '\\';
+            text.remove_prefix(2);
+        } else if (text[0] == '$') {
+            const std::size_t start = path.size();
+            expand_variable(text, path);
+            std::replace(path.begin() + static_cast<std::ptrdiff_t>(start), path.end(), '\\', '/');
         } else {
-            path += text[0];
+            path += text[0] == '\\' ? '/' : text[0];
             text.remove_prefix(1);
         }
     }
     strip_trail(path);
-    if (!_zor_cwd.empty() && (path.empty() || !is_separator(path[0]))) {
-        const std::size_t mark = path.find_first_of(":/\\");
-        if (mark != std::string::npos && path[mark] == ':') return path;  // lies on a named host
+    const bool names_place = has_place(path);
+    if (!_zor_cwd.empty() && !path.starts_with('/')) {
+        if (names_place) return path;
         path = data_directory() + "/" + path;
     }
-    strip_dots(path);
+    resolve_dots(path);
+    if (!names_place && has_place(path) && !has_place(_zor_cwd)) path.insert(0, "./");
     return path;
 }
 
@@ -232,8 +245,7 @@ static void drop_last_segment(std::string& path) {
     path.resize(before == std::string::npos ? 1 : before + 2);
 }
 
-bool strip_dots(std::string& path) {
-    std::replace(path.begin(), path.end(), '\\', '/');
+static bool resolve_dots(std::string& path) {
     std::string result;
     std::string_view rest = path;
     bool at_start = true;
@@ -253,6 +265,11 @@ bool strip_dots(std::string& path) {
     }
     path = std::move(result);
     return at_start;
+}
+
+bool strip_dots(std::string& path) {
+    std::replace(path.begin(), path.end(), '\\', '/');
+    return resolve_dots(path);
 }
 
 int put_env(std::string_view name, const std::string& value) {

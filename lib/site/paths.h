@@ -65,10 +65,9 @@ int get_tmp_name_ext(std::string& name, const std::string& directory, std::strin
 // moment later, or a link into the user's own files, so only the descriptor leads to it.
 file_descriptor create_tmp_file(std::string& name, const std::string& directory, std::string_view suffix);
 
-// Expands $NAME, $(NAME) and ${NAME}, puts the data directory before a relative path and resolves "." and
-// "..".
-// For a text that comes from somebody else, secret variables count as not set.
-std::string swap_environ(std::string_view text, bool keep_secrets = false);
+// Expands $NAME, $(NAME) and ${NAME}, turns '\' into '/', puts the data directory before a relative path and
+// resolves "." and "..". Only for what a programmer or operator has written; see `as_it_stands` for the rest.
+std::string swap_environ(std::string_view text);
 
 // Resolves "." and ".." and turns '\' into '/'. True when the path ends at the start of a segment.
 bool strip_dots(std::string& path);

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "lib/site/given_names.h"
 #include "tests/support/installation_fixture.h"
 
 namespace {
@@ -50,6 +51,20 @@ TEST_F(paths, variables_are_expanded_and_relative_paths_lie_in_the_data_director
     }
     _zor_cwd.clear();
     EXPECT_EQ(swap_environ("/" + std::string(5000, 'x')).size(), 5001u);
+    EXPECT_EQ(swap_environ(R"(a\..\b)"), "b");
+}
+
+TEST_F(paths, a_name_that_others_may_have_chosen_stays_as_it_is) {
+    setenv("ZZ_HOME", "/u/ann", 1);
+    for (const std::string name :
+         {R"(..\..\u)", "x$ZZ_HOME", "x${ZZ_HOME}", "US$.csv", "x$$", R"(\x)", "x$", R"($\..\x)", "$$x"}) {
+        EXPECT_EQ(swap_environ(as_it_stands(name, true)), name);
+        _zor_cwd = "/d";
+        EXPECT_EQ(swap_environ("in/" + as_it_stands(name, false)), "/d/in/" + name);
+        _zor_cwd.clear();
+    }
+    EXPECT_EQ(swap_environ(as_it_stands("$ZZ_HOME/x", true)), "/u/ann/x");
+    EXPECT_EQ(swap_environ("./srv:x"), "./srv:x");  // no host
 }
 
 TEST_F(paths, files_are_found_along_the_path_then_in_the_installation) {
@@ -66,8 +81,7 @@ TEST_F(paths, files_are_found_along_the_path_then_in_the_installation) {
 }
 
 TEST_F(paths, a_directory_walk_goes_on_where_it_was_saved) {
-    for (const char* name : {"d/1.enq", "d/2.enq", "d/3.spl", "d/4.enq", R"(d/..\1.enq)", "d/$MAIL.enq"})
-        write_file(name, "");
+    for (const char* name : {"d/1.enq", "d/2.enq", "d/3.spl", "d/4.enq"}) write_file(name, "");
     std::vector<std::string> names;
     ASSERT_EQ(set_search(directory + "/d", "\\.enq$"), 0);
     names.push_back(nxt_match().value());

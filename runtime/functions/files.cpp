@@ -51,9 +51,11 @@ static void start_dir_search(int at, int) {
         file_search = {.started = true, .directory = std::move(directory), .pattern = std::move(wanted)};
     give_number(at, started, float_desc(1));
 }
+// A name that begins like a variable or a host would lead there as a FILE.
 static void next_dir_entry(int at, int) {
-    const auto name = file_search.started ? nxt_match() : std::nullopt;
-    give_copy(at, name ? std::string_view(*name) : "");
+    const std::string name = (file_search.started ? nxt_match() : std::nullopt).value_or("");
+    const bool leads_elsewhere = name.starts_with('$') || name.find(':') != name.npos;
+    give_copy(at, leads_elsewhere ? "./" + name : name);
 }
 static void finish_dir_search(int at, int) {
     if (file_search.started) fin_search();

@@ -235,9 +235,9 @@ static const std::uint8_t* written_record(object_info& object, const std::uint8_
 }
 
 static void set_file_name(op_link file) {
-    std::string_view name;
+    std::string name;
     if (file != 0) {
-        name = chain_text(file);
+        name = chain_file_name(file);
         name = strip_trail(name.substr(0, name.find('\0')));
     }
     if (name.empty()) {
@@ -245,7 +245,7 @@ static void set_file_name(op_link file) {
         name = "audit.log";
     }
     // Either mark keeps the file on this computer; ':' also keeps the data directory out of the name.
-    prg->audit_file = swap_environ(name[0] == '!' ? ":" + std::string(name.substr(1)) : std::string(name));
+    prg->audit_file = swap_environ(name[0] == '!' ? ":" + name.substr(1) : name);
 }
 
 void audit_on(op_link objects, op_link file) {

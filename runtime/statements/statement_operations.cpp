@@ -65,8 +65,8 @@ static const std::uint8_t* open_statement(const std::uint8_t* op) {
     const op_link record = get(op, op_database_operands::record);
     const op_link error_end = get(op, op_database_operands::error_end);
     object_info& object = object_at(table_get(record, open_rec::object));
-    std::optional<std::string_view> name;
-    if (const op_link file = table_get(record, open_rec::file)) name = chain_text(file);
+    std::optional<std::string> name;
+    if (const op_link file = table_get(record, open_rec::file)) name = chain_file_name(file);
     const int result = open_file(object, name, table_get(record, open_rec::flags), 0, error_end != 0);
     return database_result(op, result, "OPEN", &object, false);
 }

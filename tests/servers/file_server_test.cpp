@@ -90,8 +90,15 @@ TEST_F(file_server, tells_its_environment_but_no_secrets) {
     EXPECT_EQ(client.reply, folder.string() + '\0');
     EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("APP_PASSWORD", 13)), 0);
     EXPECT_EQ(client.reply, std::string(1, '\0'));
-    EXPECT_EQ(client.open("a${APP_PASSWORD}z", 20, mode_create, 'T'), 1);
-    EXPECT_TRUE(std::filesystem::exists(data / "az"));
+}
+
+// Others may have given the client's file its name.
+TEST_F(file_server, opens_a_file_under_just_its_name) {
+    raw_client client;
+    for (const char* name : {"a${TALVEN}z", R"(a\..\..\z)"}) {
+        EXPECT_GT(client.open(name, 20, mode_create, 'T'), 0);
+        EXPECT_TRUE(std::filesystem::exists(data / name)) << name;
+    }
 }
 
 TEST_F(file_server, neither_makes_nor_removes_files_of_a_read_only_database) {

@@ -88,8 +88,8 @@ stock() { # LETTER FIELDS
         RECORD s-id s-qty s-fee s-who s-code s-net END-RECORD KEY IS s-id UNIQUE"
 }
 stock a 'FIELD s-qty PIC S9(7) FIELD s-fee PIC S9(6).99 FIELD s-who PIC X(9) FIELD s-code PIC X(5) FIELD s-net PIC S9(6).99'
-printf '%s\n' '1,4000,12.00,"Ann","12",-1.23' '2,40000,12.34,"Annabel","12b",99.99' '3,-7,0,"","",0' > stock.txt
-zorcopy -bp - stock.txt stock > messages
+printf '%s\n' '1,4000,12.00,"Ann","12",-1.23' '2,40000,12.34,"Annabel","12b",99.99' '3,-7,0,"","",0' > 'a\..\b$HOME'
+zorcopy -bp - 'a\..\b$HOME' stock > messages  # whose name somebody else has chosen
 stock b 'FIELD s-qty PIC S9(4) FIELD s-fee PIC S9(6) FIELD s-who PIC X(3) FIELD s-code PIC 9(4) FIELD s-net PIC X(6)'
 run zorcopy -bY stock
 says 'values that do not fit' 1 "'s-qty' can't hold '40000'" "'s-fee' can't hold '12.34'" "'s-who' can't hold 'Annabel'" \

@@ -40,8 +40,6 @@ static std::string objection_to_attaching(const std::string& path) {
 
 field_verdict attachfileval(std::string& path) {
     if (is_blank(path)) path.clear();
-    // A colleague may have chosen a name with backslashes, so that it leads to another file.
-    if (access(path.c_str(), F_OK) != 0) std::ranges::replace(path, '\\', '/');
     const std::string objection = path.empty() ? "" : objection_to_attaching(path);
     if (objection.empty()) return field_verdict::accepted;
     if (use_curses) return refuse_in_box(objection);

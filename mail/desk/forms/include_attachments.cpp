@@ -32,9 +32,14 @@ static bool browse_for(std::string& path) {
 static bool enter_s_attach(outgoing_file& file, bool is_new) {
     WINDOW* const window = top_window();
     outgoing_file edited = file;
-    form_field fields[] = {{rev_row() - 1, text_col, text_width, &edited.path, attachfileval,
-                            "Name of the file to attach (F2 to browse the file system)",
-                            [&] { return browse_for(edited.path); }, is_new},
+    std::string chosen = file.path;  // on the list, where a colleague may have given a file its name
+    const auto pathval = [&](std::string& path) {
+        if (path != chosen) std::ranges::replace(path, '\\', '/');
+        return attachfileval(path);
+    };
+    const auto browse = [&] { return browse_for(edited.path) && (chosen = edited.path, true); };
+    form_field fields[] = {{rev_row() - 1, text_col, text_width, &edited.path, pathval,
+                            "Name of the file to attach (F2 to browse the file system)", browse, is_new},
                            {description_row,
                             text_col,
                             text_width,

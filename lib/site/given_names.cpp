@@ -1,0 +1,16 @@
+#include "lib/site/given_names.h"
+
+std::string as_it_stands(std::string_view value, bool begins_name) {
+    std::string text;
+    const bool has_variable =
+        begins_name && value.size() > 1 && value[0] == '$' && value[1] != '$' && value[1] != '\\';
+    if (has_variable) {
+        text = '$';
+        value.remove_prefix(1);
+    }
+    for (const char c : value) {
+        if (c == '\\' || c == '$') text += '$';
+        text += c;
+    }
+    return text;
+}

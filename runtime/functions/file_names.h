@@ -1,0 +1,27 @@
+// The names of files that a program puts together from its own texts and from values. A value may be the name
+// that a colleague has given a file, and must not lead to another one.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// While it exists, the texts that `concat` and the like join make such a name: what stands in the program is
+// for `swap_environ` to expand, and values stay as they are.
+class file_name_scope {
+  public:
+    explicit file_name_scope(std::string_view program);  // its table
+    ~file_name_scope() { current = outer; }
+    file_name_scope(const file_name_scope&) = delete;
+    file_name_scope& operator=(const file_name_scope&) = delete;
+
+    static inline file_name_scope* current = nullptr;
+    std::string part(std::string_view text, bool begins_name) const;
+    void note_joined(const char* text) { joined.push_back(text); }
+
+  private:
+    file_name_scope* outer;
+    std::string_view program;
+    std::vector<const char*> joined;  // where parts of the name stand that are done
+};
