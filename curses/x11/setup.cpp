@@ -4,6 +4,8 @@
 #include <poll.h>
 #include <pwd.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -11,6 +13,7 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstddef>
 #include <cstdio>
 #include <fstream>
 #include <memory>
@@ -204,16 +207,31 @@ static bool is_rightful_display(Display* display) {
     return is_rightful_server(ConnectionNumber(display), login_user());
 }
 
+// Of a display without a host, of which the system has one name in a folder and one without.
+static bool is_strangers_socket(int display) {
+    const std::string path = "/tmp/.X11-unix/X" + std::to_string(display);
+    for (const std::string& name : {'\0' + path, path}) {
+        sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+        name.copy(address.sun_path, sizeof address.sun_path - 1);
+        const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + name.size());
+        const file_descriptor caller(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+        if (connect(caller.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0)
+            return !is_rightful_server(caller.get(), login_user());
+        if (errno == EAGAIN) return true;  // he takes no more callers
+    }
+    return false;
+}
+
 // There, he could keep each program waiting.
-static bool is_strangers_port(const std::string& display_name) {
+static bool is_strangers_display(const std::string& name) {
     constexpr int first_port = 6000;
-    const std::size_t colon = display_name.rfind(':');
-    const std::string host = display_name.substr(0, colon);
-    const bool is_here = host == "localhost" || host == "[::1]" || host.starts_with("127.");
-    return is_here && colon != host.npos &&
-           only_strangers_listen(
-               static_cast<std::uint16_t>(first_port + leading_number(display_name.substr(colon + 1))),
-               login_user());
+    const std::size_t colon = name.rfind(':');
+    if (colon == name.npos) return false;
+    std::string host = name.substr(0, colon);
+    const int display = leading_number(name.substr(colon + 1));
+    if (host.empty() || host == "unix") return is_strangers_socket(display);
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+    return only_strangers_listen(host, static_cast<std::uint16_t>(first_port + display), login_user());
 }
 
 namespace {
@@ -246,6 +264,7 @@ first_visit::first_visit(const std::string& display_name) {
     XSetIOErrorHandler([](Display*) -> int { _exit(1); });  // not by way of the program's own end
     // Whoever refuses tells why, and the library would pass that on to the terminal, which obeys it.
     dup2(file_descriptor("/dev/null", O_WRONLY).get(), STDERR_FILENO);
+    if (is_strangers_display(display_name)) _exit(1);
     Display* const display = XOpenDisplay(display_name.c_str());
     if (!display || !is_rightful_display(display) || write(teller.get(), "!", 1) != 1) _exit(1);
     for (;;) pause();
@@ -269,7 +288,6 @@ bool first_visit::found_rightful_server() const {
 
 int x_setup(const std::string& display_name) {
     if (x_windows) return 0;
-    if (is_strangers_port(display_name)) return -1;
     const first_visit visit(display_name);
     if (!visit.found_rightful_server()) return -1;
     x_term = {};

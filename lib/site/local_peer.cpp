@@ -1,6 +1,7 @@
 #include "lib/site/local_peer.h"
 
 #include <ifaddrs.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -158,8 +159,21 @@ static bool is_believed(const local_peer& server, const std::string& user) {
     return named && named->pw_uid == server.owner;
 }
 
-bool only_strangers_listen(std::uint16_t port, const std::string& user) {
-    return user_who_listens(port) && !find_socket([&](const table_line& line) {
+static bool is_this_host(const std::string& name) {
+    addrinfo* found = nullptr;
+    if (getaddrinfo(name.c_str(), nullptr, nullptr, &found) != 0) return false;
+    bool is_this = false;
+    for (const addrinfo* one = found; one && !is_this; one = one->ai_next) {
+        sockaddr_storage address{};
+        std::memcpy(&address, one->ai_addr, one->ai_addrlen);
+        is_this = is_on_this_host(address);
+    }
+    freeaddrinfo(found);
+    return is_this;
+}
+
+bool only_strangers_listen(const std::string& host, std::uint16_t port, const std::string& user) {
+    return user_who_listens(port) && is_this_host(host) && !find_socket([&](const table_line& line) {
                return listens(line, port) && is_believed({true, true, line.owner}, user);
            });
 }

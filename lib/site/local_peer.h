@@ -20,8 +20,9 @@ struct local_peer {
 
 local_peer find_local_peer(int socket);
 std::optional<uid_t> user_who_listens(std::uint16_t port);  // on this host
-// Whether somebody does, but nobody whom `is_rightful_server` would believe.
-bool only_strangers_listen(std::uint16_t port, const std::string& user);
+// Whether the host is this one, and somebody listens there, but nobody whom `is_rightful_server` would
+// believe. It looks the host up, which can take long.
+bool only_strangers_listen(const std::string& host, std::uint16_t port, const std::string& user);
 
 // For a server without a log-in: anybody on this host can listen where it should, as long as it doesn't. One
 // on another host is believed, one on this host when it belongs to root, to this process's user, to the one

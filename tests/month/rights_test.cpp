@@ -738,8 +738,9 @@ TEST_F(rights, private_records_and_definitions_get_into_no_file_that_a_colleague
     site().as("ann", "zorspl -b 0 secret; chmod 666 letter pay.*; zordict create own");
     EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; rm letter pay.*"), "13\n13\n");
     // She can give his own open files any name.
-    EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; chmod 660 letter pay.*; zorspl -b 0 secret; rm letter pay.*"),
-              "13\n13\n");
+    EXPECT_EQ(
+        site().as("carl", "zorspl -b 0 secret; chmod 660 letter pay.*; zorspl -b 0 secret; rm letter pay.*"),
+        "13\n13\n");
     EXPECT_EQ(site().as("carl", R"(for again in 1 2; do zorspl -b 0 secret; done; grep -c earns letter
         ZORPATH=$PWD/../programs zordict load own ../programs/secret.op6 > ~/out
         grep -l pay ../programs/ownO4.dat ownO4.dat; rm letter pay.* own*.*)"),
@@ -1874,21 +1875,33 @@ TEST_F(rights, a_window_opens_on_nobody_elses_display) {
     }
     // A refusal comes with its reason. A workstation would start this program. Ann isn't even asked: silent,
     // she could keep him waiting.
-    for (const auto& [owner, asked] : {std::pair{"root", "asked\n"}, {"ann", ""}}) {
-        site().as(owner, R"(python3 - << END > out 2>&1 &
-import socket
-listening = socket.create_server(('127.0.0.1', 6011))
+    const std::string port = "listening = socket.create_server(('127.0.0.1', 6011))",
+                      socket = R"(listening = socket.socket(socket.AF_UNIX)
+listening.bind('\0/tmp/.X11-unix/X11')
+listening.listen())";
+    const struct {
+        std::string owner, listens, display, asked;
+    } servers[] = {{"root", port, "127.0.0.1:11", "asked\n"},
+                   {"ann", port, "127.0.0.1:11", ""},
+                   {"ann", port, "LocalHost:11", ""},
+                   {"root", socket, ":11", "asked\n"},
+                   {"ann", socket, ":11", ""}};
+    for (const auto& server : servers) {
+        site().as(server.owner,
+                  "python3 - << END > out 2>&1 & echo $! > server\nimport socket\n" + server.listens + R"(
 open('refuses', 'w')
 client = listening.accept()[0]
+while not client.recv(400): client = listening.accept()[0]
 open('asked', 'w')
-client.recv(400)
 client.send(b'\0\x10\x0b\0\0\0\4\0\x1bvx;;calc.exe\r\r\r')
 END)");
         site().wait_until_true("[ -e refuses ]");
-        terminal carl = site().at_terminal("carl", "DISPLAY=127.0.0.1:11 zorspl waits");
+        terminal carl = site().at_terminal("carl", "DISPLAY=" + server.display + " zorspl waits");
         carl.wait_for("Waiting");
         EXPECT_EQ(carl.bytes().find("calc"), std::string::npos);
-        EXPECT_EQ(site().run("ls asked 2> /dev/null; rm -f asked refuses out"), asked);
+        EXPECT_EQ(site().run("ls asked 2> /dev/null; kill $(cat server); rm -f asked refuses out server"),
+                  server.asked)
+            << server.owner << ' ' << server.display;
     }
 }
 
@@ -2082,10 +2095,11 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     site().as("carl", "umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*");
     site().as("ann", "mv .zor_db ~; mkdir .zor_db");
     EXPECT_HOLDS(carl_backs_up("-r"), whole);
-    EXPECT_EQ(site().as("carl", R"(stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db
+    EXPECT_EQ(
+        site().as("carl", R"(stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db
         mv -n replaced-*/hers.* .; grep -c 4711 notes.dat pay.dat slip)"),
-              "600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 rise.idx\n600 slip\n0\n"
-              "notes.dat:1\npay.dat:1\nslip:1\n");
+        "600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 rise.idx\n600 slip\n0\n"
+        "notes.dat:1\npay.dat:1\nslip:1\n");
     EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
     site().as("carl", R"(: > ../log/books
         rm -rf ~/backups replaced-* .zor_db.* x.dat* notes.* pay.* rise.* hers.* slip)");
