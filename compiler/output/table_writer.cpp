@@ -127,7 +127,8 @@ void write_optable(const std::string& name) {
     unfinished_file file;
     file_rights replaced;
     const bool replaces = read_rights(path, replaced);
-    file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0644);
+    const mode_t mode = replaces ? 0600 : 0644 & mode_of_copy(filename, path);
+    file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, mode);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;
     if (replaces && !give_rights_of_program(replaced, name, file.descriptor))

@@ -325,6 +325,9 @@ END
     EXPECT_EQ(site().as("root", "umask 077; cd own; " + compile), "ann 640\n") << "what is hers stays so";
     site().as("ann", "touch own/hers; ln -s own/hers stock.op6");
     EXPECT_EQ(site().as("root", "umask 077; " + compile), "root 600\n") << "but not in her hands";
+    EXPECT_EQ(site().as("carl", R"((umask 077; echo 'PROCEDURE main MESSAGE "4711" END-PROCEDURE' > pin.spl)
+        zorcmp -ln pin > ~/out; stat -c %a pin.op6; rm pin.*)"),
+              "600\n");
 }
 
 TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_gets_into_none) {
