@@ -18,7 +18,8 @@ static io_call lookup_call(object_info& object, io_op op, io_mode mode) {
             .object = &object.layout};
 }
 
-static void open_lookup(object_info& object) {
+int open_lookup(object_info& object) {
+    if (object.lookup_fd >= 0) return 0;
     const std::string path = vername_server(object);
     const io_driver driver = file_type_driver(object);
     rdbms_state(object);
@@ -31,9 +32,10 @@ static void open_lookup(object_info& object) {
         if (object.lookup_fd >= 0) break;
         const int error = iserrno;
         const bool short_of_files = error == EMFILE || error == ISERR_TOO_MANY_FILES;
-        if (!short_of_files || !close_one(count--, indexed)) ioerror("OPEN (lookup)", &object, error);
+        if (!short_of_files || !close_one(count--, indexed)) return io_fail(error);
     }
     object.lookup_index = 0;
+    return 0;
 }
 
 static bool same_value(const object_field& field, const std::uint8_t* a, const std::uint8_t* b) {
@@ -62,7 +64,7 @@ static bool parts_match(const object_info& object, const lookup_key& key, const 
 
 int lookup(object_info& object, const lookup_key& key, std::uint32_t list) {
     errno = iserrno = 0;
-    if (object.lookup_fd < 0) open_lookup(object);
+    if (open_lookup(object) != 0) ioerror("OPEN (lookup)", &object, -1);
     const io_driver driver = file_type_driver(object);
     const auto& fields = chosen_fields(object, list).ranges;
     const auto call = [&](io_op op, io_mode mode) {

@@ -44,7 +44,10 @@ inline int need_open(object_info& object, std::uint32_t list = 0) {
 // Closes the file for other work. close_file leaves one of the open transaction open with its object; its
 // changes can be taken back either way.
 int leave_file(object_info& object, bool keep_position);
-bool close_lookup(object_info& object);  // the file as `lookup` has it open; false when it hasn't
+// The file as `lookup` has it open. Where it can't be opened, lookup ends the run, unless the caller has
+// tried before.
+int open_lookup(object_info& object);
+bool close_lookup(object_info& object);  // false when it isn't open
 void start_anew(
     object_info& object);  // reading on begins at the file's start, and loops have lost their place
 

@@ -36,6 +36,7 @@ static double next_number(double number, field_desc desc, column_type type) {
 static int take_number(op_link record, const key_spec& spec, object_info::taken_number& taken,
                        op_link error_end, op_link error_codes) {
     object_info& object = object_at(spec.object);
+    if (need_open(object) != 0) return taken_error("OPEN (SERIAL)", object, error_end, error_codes);
     if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
 
     const op_link field = table_get(record, serial_rec::field);

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/record_layer.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
@@ -94,8 +95,10 @@ static const std::uint8_t* get_statement(const std::uint8_t* op) {
         const int result = get(spec, static_cast<int>(error_end), get(op, op_database_operands::error_codes));
         return result == 0 ? passed(op, error_end) : op;
     }
-    const bool can_be_there = !movekeys(spec).exists();
+    const op_link error_codes = get(op, op_database_operands::error_codes);
     object_info& object = object_at(table_get(spec, index_spec::object));
+    if (error_end != 0 && open_lookup(object) != 0 && in_errno_list(error_codes)) return op;
+    const bool can_be_there = !movekeys(spec).exists();
     const lookup_key key{.number = table_get(spec, index_spec::index),
                          .approximate = (table_get(spec, index_spec::flags) & index_spec::partial_key) != 0,
                          .parts = table_get(spec, index_spec::key_fields)};
@@ -103,7 +106,7 @@ static const std::uint8_t* get_statement(const std::uint8_t* op) {
         if (can_be_there) return passed(op, error_end);
         iserrno = ISERR_NOT_FOUND;
     }
-    if (taken(error_end, get(op, op_database_operands::error_codes))) return op;
+    if (taken(error_end, error_codes)) return op;
     const int error = iserrno != 0 ? iserrno : errno;
     object.o_index = static_cast<std::int16_t>(key.number);  // the report shows the key that was sought
     movekeys(spec);
