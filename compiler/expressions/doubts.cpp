@@ -77,6 +77,8 @@ static std::string_view text_of(code_link literal) {
 static void check_units(column_type a, column_type b, std::string_view name) {
     if ((a == column_type::date && has_date_and_time(b)) || (b == column_type::date && has_date_and_time(a)))
         warn_msg("A DATE counts days, a DATE-TIME seconds", name);
+    if ((a == column_type::time) != (b == column_type::time) && is_moment(a) && is_moment(b))
+        warn_msg("A TIME counts from midnight", name);
 }
 
 void check_moments(column_type a, column_type b, std::string_view name) {
