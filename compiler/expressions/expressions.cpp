@@ -21,6 +21,7 @@
 value_shape shape;
 const operand_supplier* supplied_operands;
 bool use_sel_fields, aggregate_ok, in_aggregate, in_if_value;
+std::vector<field_mention>* mentioned_fields;
 
 namespace {
 
@@ -104,6 +105,7 @@ int putfield(std::string_view name) {
         nextstat();
         return 1;
     }
+    if (mentioned_fields) mentioned_fields->push_back({field, lineno, false});
     const code_link operation = push_field(field, object, 0);
     put_code(operation, op_push_field_operands::subscript, subscript(get_code(field, field_rec::f_occurs)));
     return 0;

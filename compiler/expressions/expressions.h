@@ -95,6 +95,14 @@ extern bool aggregate_ok;
 extern bool in_aggregate;
 extern bool in_if_value;  // the condition of an IF-THEN-ELSE value is being compiled
 
+// The fields of the program that statements name, noted while a list is given.
+struct field_mention {
+    code_link field;
+    int line;
+    bool assigned;
+};
+extern std::vector<field_mention>* mentioned_fields;
+
 // The parts of the expression compiler, for the SQL compiler.
 enum expression_mode : std::uint32_t {
     em_numeric = 0x0001,       // after a unary minus

@@ -164,6 +164,15 @@ bool was_field_selected(code_link select, code_link object, code_link field) {
     });
 }
 
+bool leaves_out(code_link select, code_link field) {
+    const bool is_column = std::ranges::any_of(
+        entries_of(select), [field](code_link entry) { return in_object(object_of(entry), field); });
+    const bool is_host_field = std::ranges::any_of(items_of(select), [field](code_link item) {
+        return field_of(item) == field && item_has(item, sel_item_rec::host_field);
+    });
+    return is_column && !is_host_field && !was_field_selected(select, 0, field);
+}
+
 // --- rings ---
 
 bool is_join(code_link first, code_link second) {

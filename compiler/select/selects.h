@@ -37,3 +37,5 @@ code_link resolve_select_field(std::string_view name, bool allow_unselected);
 
 // Whether the rows of a SELECT deliver the field; from that object, unless `object` is 0.
 bool was_field_selected(code_link select, code_link object, code_link field);
+// Whether it is a column of the SELECT's objects that the rows don't deliver, and no value of the program's.
+bool leaves_out(code_link select, code_link field);

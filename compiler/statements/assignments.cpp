@@ -80,6 +80,7 @@ static bool field_target(set_target& target, bool of_for_loop) {
         nextstat();
         return false;
     }
+    if (mentioned_fields) mentioned_fields->push_back({target.field, lineno, true});
     const int occurs = get_code(target.field, field_rec::f_occurs);
     allow_all_sub = !of_for_loop && occurs > 1;
     target.subscript = subscript(occurs);

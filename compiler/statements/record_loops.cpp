@@ -52,6 +52,30 @@ static void select_group(code_link operation, be24_at list, word_id keyword) {
     aggr_context = outer;
 }
 
+// How many operations so far may have put values into fields that they don't name.
+static std::uint32_t filling_operations() {
+    constexpr op_code filling[] = {
+        op_accept, op_get,     op_extract, op_serial,    op_initialise, op_restore,
+        op_do,     op_do_with, op_command, op_call,      op_enquire,    op_push_field_ref,
+        op_string, op_select,  op_choose,  op_check_box, op_set_record, op_radio_button};
+    std::uint32_t count = 0;
+    for (const op_code code : filling) count += opcnt[code];
+    return count;
+}
+
+// Such a field still has the value of another record.
+static void warn_of_columns_left_out(code_link select, std::vector<field_mention> named) {
+    while (!named.empty()) {
+        const field_mention first = named.front();
+        const bool is_assigned = std::ranges::any_of(
+            named, [&first](const field_mention& use) { return use.field == first.field && use.assigned; });
+        std::erase_if(named, [&first](const field_mention& use) { return use.field == first.field; });
+        if (is_assigned || !leaves_out(select, first.field)) continue;
+        const reports_at at_its_name(first.line);
+        warn_msg("Not selected, so it has no value of the row", name_of_field(first.field));
+    }
+}
+
 void do_sel_loop() {
     conditional_code depth(1, 1);
     const code_link outer_select = current_select;
@@ -61,6 +85,9 @@ void do_sel_loop() {
     const code_link select = parse_select(false, false, 0, 0);
     put_code(operation, op_select_operands::select, select);
     current_select = select;
+    const std::uint32_t filling_before = filling_operations();
+    std::vector<field_mention> named;
+    scoped_value noting(mentioned_fields, &named);
 
     bool any = false, detail = false;
     while (getword() != kw_end_select && wordid != kw_end && !starts_unit()) {
@@ -85,6 +112,7 @@ void do_sel_loop() {
     }
     close_block({kw_end_select, kw_end}, "END-SELECT missing");
     if (!any) err_msg("Missing BEFORE, AFTER or DETAIL sections");
+    if (errflg == 0 && filling_operations() == filling_before) warn_of_columns_left_out(select, named);
     gendeb(kw_end_select);
     aggregate_ok = outer_aggregates;
     current_select = outer_select;
