@@ -541,6 +541,33 @@ TEST(form_entry, shows_what_was_typed_on_a_corrections_page_that_an_if_calls_aga
     user.type(cancel + cancel);
 }
 
+TEST(form_entry, shows_at_the_question_what_statements_have_set_on_the_other_page) {
+    const customers shop(1, R"(
+        FIELD i PIC 9  part PIC 99 OCCURS 2
+        SCREEN main PRIMARY cust ALLOW search entry correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?" VALIDATIONS SET town = "Ulm" SET part[1] = 77 END-VALIDATIONS
+            ACCEPT credit @ 3,10 HELP "Credit?"
+            DO more SAME ONCE
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        SCREEN more DETAIL
+            ACCEPT town @ 4,10 HELP "Town?" VALIDATIONS SET credit = 99 END-VALIDATIONS
+            FOR i = 1 TO 2 ACCEPT part[i] @ i + 5,10 OPTIONAL END-FOR
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "c", "Code?");
+    press(user, "10\r", "Credit?");
+    press(user, finish, "Confirm (Y/N)?");  // past the page, which was shown before
+    EXPECT_EQ(user.text(3, 9, 3) + user.text(5, 9, 2), "Ulm77") << user.screen();
+    press(user, yes, "Correct values");
+    press(user, "e", "Code?");
+    press(user, "5\r1\r", "Town?");
+    press(user, "Bern" + enter + finish, "Confirm (Y/N)?");
+    EXPECT_EQ(user.text(2, 9, 3), " 99") << user.screen();
+    user.type(cancel + cancel);
+}
+
 // Whose fields are the library's own.
 TEST(form_entry, comes_back_to_a_page_from_a_library) {
     const customers shop(1, "PROCEDURE main END-PROCEDURE");

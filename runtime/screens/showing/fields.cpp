@@ -151,7 +151,7 @@ static di_field* new_field(const accept_desc& input, const shown_field& shown, c
                            look.foreground, look.background);
 }
 
-static void draw(const accept_desc& input, shown_field& shown, bool resend) {
+static void draw(const accept_desc& input, shown_field& shown, bool resend, bool is_stored) {
     if (!shown.applies && is_form(scr->routine)) shown.flags |= di_fld_disabled;
     const colours look = colours_of(input, shown.flags);
     di_field* const field = shown.text ? new_field(input, shown, look) : existing_field(input, shown.place);
@@ -164,6 +164,7 @@ static void draw(const accept_desc& input, shown_field& shown, bool resend) {
         update_field(field, di_upd_resend, 0, -1, -1, text);
     else
         activate_field(field, text);
+    if (shown.text && is_stored) note_shown(field, input);
     if (input.help && field->type == di_input_field) di_field_help(field, *input.help);
 }
 
@@ -201,7 +202,7 @@ void show_field_ex(const accept_desc& input, bool refresh, int attributes, field
     if (input.has(accept_rec::in_detail) && in_grid(input.row))
         draw_in_grid(input, shown);
     else if (!exporting() && shown.place.row >= 0 && shown.place.column >= 0)
-        draw(input, shown, resend);
+        draw(input, shown, resend, value == value_stored);
     if (refresh && !exporting()) refresh_window();
 }
 

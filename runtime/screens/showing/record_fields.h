@@ -4,6 +4,9 @@
 
 #include <cstdint>
 
+struct accept_desc;
+struct di_field;
+
 // A value for di_drawing_for while the DETAIL runs, above all before it.
 std::uint32_t new_drawing();
 std::uint32_t last_drawing();
@@ -15,3 +18,8 @@ void remove_other_records(std::uint32_t around);
 void clear_drawn_values();
 // The current routine ends in its caller's window: what it leaves there is the caller's.
 void leave_drawn_to_caller();
+
+// Each field knows the input whose value it shows. Whatever has changed that value since, statements, a list
+// or another page, the user sees it before he confirms it.
+void note_shown(di_field* field, const accept_desc& input);
+void show_changed_fields();

@@ -136,23 +136,6 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
     return confirm.mode_flags & mode_rec::correct ? backed_out : declined;
 }
 
-// Statements may have given a value to other fields than those that the user was in: a list for one field
-// reads a record that has another one, too.
-static void show_changed_fields(op_link routine) {
-    for (const op_link operation :
-         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
-        if (table_get(operation, op_record::code) != op_accept) continue;
-        const accept_desc input = get_acc(operation, false);
-        if (input.has(accept_rec::conditional | accept_rec::suppress | accept_rec::from_display |
-                      accept_rec::blank) ||
-            !data_field_at(in_window(input.row, input.column), di_text_field) ||
-            !condition_holds(input.get(accept_rec::when)))
-            continue;
-        show_field(get_acc(operation, true), false);
-    }
-    refresh_window();
-}
-
 walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked,
                        step_progress* progress) {
     confirmation confirm{record, routine, mode_flags};
@@ -167,7 +150,7 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
     if (leaving == leave_answer::leaves) return after_answer(confirm, false);
     if (leaving == leave_answer::stays && confirm.last_field() != 0) return go_back(confirm);
 
-    if (confirm.takes_input()) show_changed_fields(routine);
+    if (confirm.takes_input()) show_changed_fields();
     confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {
         const walk_stop chosen = wait_for_button(confirm, clicked);

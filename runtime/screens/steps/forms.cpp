@@ -59,7 +59,7 @@ void preset_form_defaults(op_link routine, step_progress& progress) {
 void renew_form_defaults(op_link routine, step_progress& progress) {
     for_each_open_field(routine, next_on_way, [&](const accept_desc& input) {
         if (progress.follows_default(input)) progress.give_default(input);
-        show_field(input, false);
+        show_field(get_acc(input.operation, true), false);
     });
 }
 
