@@ -28,11 +28,13 @@ TEST_F(menus, choose_by_arrows_letters_and_enter) {
         std::vector<int> keys;
         int expected;
         std::int16_t highlighted;  // when the last key came
+        int first = 0;
     } const cases[] = {
         {{di_key_enter}, 0, 0},
         {{di_key_right, di_key_enter}, 1, 1},
         {{di_key_left, di_key_enter}, 4, 4},  // wraps, past the entry above the user's level
         {{di_key_right, ' ', ' ', ' ', di_key_enter}, 0, 0},
+        {{di_key_enter}, 4, 4, 3},    // begins behind the entry above the user's level
         {{'c'}, 1, 1},                // one entry has the letter
         {{'s', di_key_enter}, 2, 2},  // two have it: only moves there
         {{'s', 's', di_key_enter}, 4, 4},
@@ -51,7 +53,7 @@ TEST_F(menus, choose_by_arrows_letters_and_enter) {
                                {.row = 2, .col = 25, .security = 5, .label = "Se&cret"},
                                {.row = 2, .col = 35, .label = "&Stop"}};
         script.assign(c.keys.begin(), c.keys.end());
-        EXPECT_EQ(di_get_mode(window, table, 0, true, 0), c.expected);
+        EXPECT_EQ(di_get_mode(window, table, c.first, true, 0), c.expected);
         EXPECT_EQ(line(7).find("ecret"), std::string::npos);
         EXPECT_EQ(current_menu_opt, c.highlighted);
         EXPECT_EQ(highlighted(window), table[c.highlighted].label);

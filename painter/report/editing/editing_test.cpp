@@ -143,6 +143,8 @@ TEST_F(editing, types_characters) {
          "print 'a' no-new-line\n\tskip\n\tprint 5\"-\" in col 1\n"},
         {"print 'a'\r\n", typing(0, 4, "x"), "print 'a'\r\n\t\t\"x\" in col 5\r\n"},
         {"print 'a'\n on rep", typing(0, 4, "x"), "print 'a'\n\t\t\"x\" in col 5\n on rep\n"},
+        {"print 'a' section 's' bold", typing(0, 4, "x"),
+         "print\n\t\t\"x\" in col 5\n'a' section 's' bold\n"},
         {"print\n 'a' col 9", typing(0, 4, "x"), "print\n\t\t\"x\" in col 5\n 'a' col 9\n"},
         {"print 'a' col n", typing(0, 4, "x"), "print 'a' col n\n\t\t\"x\" in col 5\n"},
         {"SKIP 4 LINES", typing(1, 0, "x"), "SKIP 1 LINES\n\tprint \"x\" in col 1\n\tskip 2\n"},
@@ -183,6 +185,7 @@ TEST_F(editing, opens_and_removes_rows) {
     const auto opening = [](int row, side where, int count) { return [=] { ins_line(row, where, count); }; };
     check({
         {"print 'a'\nskip to 5", opening(0, side::below, 2), "print 'a'\n\tskip 2\nskip to 7\n"},
+        {"skip to 5", opening(0, side::below, 2), "skip to 7\n"},
         {"skip to 3\nprint 'a'", opening(2, side::above, 1), "skip to 3\n\tskip\nprint 'a'\n"},
         {"SKIP // c", opening(0, side::below, 2), "SKIP 3 // c\n"},
         {"skip 998", opening(0, side::below, 2), not_here},
