@@ -237,7 +237,10 @@ bool finish_last_change(roll_file& file) {
         with_descriptors([&] { return isfinish(file.path, [&] { return may_change_unwatched(file); }); });
     if (error == 0) return true;
     ++file.errors;
-    run_log("*** Error finishing the last change of '%s' (errno=%d)\n\n", file.path.c_str(), error);
+    const std::string text =
+        text_format("Error finishing the last change of '%s' (errno=%d)", file.path.c_str(), error);
+    run_log("*** %s\n\n", text.c_str());
+    if (options.mode == roll_mode::look) tell(text);
     return false;
 }
 

@@ -227,7 +227,7 @@ bool may_all_change(int file, const std::string& path) {
 
 bool check_db(const std::string& path) {
     const std::size_t end = path.find_last_of(separators);
-    if (options.scan || end == path.npos) return true;
+    if (options.scan || options.mode == roll_mode::look || end == path.npos) return true;
     const std::string directory = path.substr(0, std::max<std::size_t>(end, 1));
     if (!is_ignored.contains(directory)) add_db(directory);
     // One that isn't there yet can't be judged: it is looked at again when a file is built there.

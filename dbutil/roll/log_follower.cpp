@@ -129,6 +129,7 @@ void log_follower::follow_renumbering(const log_record& record, session& writer)
 void log_follower::follow_filler(const log_record& record, session& writer) {
     const std::uint8_t what = get(record.head(), tr_rec_head::by_recovery);
     if (what == tr_changes_unlogged) {
+        unlogged[record.pid()] = {std::string(record.path()), record.time()};
         if (redo) report_unlogged(record);
     } else if (what != 0)
         for (transaction& open : writer.open) open.has_copies |= open.first == record.previous().offset;

@@ -2,10 +2,19 @@
 // what the records tell, and undoes each transaction where the log says that it was undone.
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <string>
+
 #include "dbutil/roll/log_records.h"
 #include "dbutil/roll/record_holders.h"
 #include "dbutil/roll/sessions.h"
 #include "dbutil/roll/untold_undo.h"
+
+struct unlogged_file {
+    std::string path;
+    std::uint32_t time;  // of the first change
+};
 
 class log_follower {
   public:
@@ -20,6 +29,8 @@ class log_follower {
     bool ended = false;  // the last of them was an EN
     session_list sessions;
     record_holders holders;
+    // By their processes: the files that programs in other directories change, and the log doesn't get it.
+    std::map<std::uint32_t, unlogged_file> unlogged;
 
   private:
     void follow(const log_record& record, session& writer);

@@ -20,8 +20,9 @@ roll_options options;
                  "Usage: %s -f|F [-x] [-s] [-d <dir-path>] [log-file-name]\r\n"
                  "       %s -m server [-x] [log-file-name]\r\n"
                  "       %s -b [-x] [log-file-name]\r\n"
-                 "       %s -c|C [-x]\r\n",
-                 name, name, name, name);
+                 "       %s -c|C [-x]\r\n"
+                 "       %s -e [log-file-name]   (where the log ends, and what is open there)\r\n",
+                 name, name, name, name, name);
     std::exit(-1);
 }
 
@@ -61,6 +62,10 @@ static void read_letter(char letter, std::span<char*>& words) {
             if (getuid() != 0 && geteuid() != 0) refuse("you must be super user to use the -c option");
             options.scan = options.batch = true;
             break;
+        case 'e':
+            set_mode(roll_mode::look);
+            options.batch = true;
+            break;
         case 'm':
             set_mode(roll_mode::forward);
             options.master = take_word(words);
@@ -88,6 +93,7 @@ void read_options(int count, char** arguments) {
     if (options.mode == roll_mode::unset) usage();
     if (options.strip_to && !options.directory) refuse("-s must be specified with -d");
     if ((options.directory || options.prefix || options.start != 0) &&
-        (options.mode == roll_mode::back || options.master)) usage();
+        (options.mode != roll_mode::forward || options.master))
+        usage();
     if (options.strip_to && options.prefix) usage();
 }

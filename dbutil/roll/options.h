@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-enum class roll_mode { unset, forward, back };
+enum class roll_mode { unset, forward, back, look };  // `look`: see tell_log_end
 
 struct roll_options {
     std::string program;

@@ -74,6 +74,22 @@ class log_run {
         if (may_append) show_failed_files();  // else the log's error stands there
     }
 
+    void tell_end() {
+        mark_new_log();
+        if (!read_log()) return;
+        finish_last_changes();
+        change_log([] { return 0; });
+        for (const auto& [id, writer] : follower.sessions)
+            for (const transaction& open : writer.open)
+                if (!open.is_empty()) report_open(open);
+        for (const auto& [process, file] : follower.unlogged)
+            if (still_runs(process, file.time))
+                refuse_copy("'" + file.path +
+                            "' is changed from another directory, and this log doesn't get it" +
+                            name_of_process(static_cast<pid_t>(process)));
+        std::printf("%llu %s\n", static_cast<unsigned long long>(end), options.log.c_str());
+    }
+
   private:
     // --- reading
 
@@ -84,7 +100,7 @@ class log_run {
                 follow_master();
             } else {
                 pass_start();
-                while (follow_news()) continue;
+                while (follow_news() && options.mode != roll_mode::look) continue;  // others may be at work
                 find_orphans();
                 follow_news();
             }
@@ -147,6 +163,25 @@ class log_run {
         if (options.batch || steady_clock::now() < next_show) return;
         next_show = steady_clock::now() + milliseconds(50);
         show_counts();
+    }
+
+    // By its first record a log is known again, when a backup is to be brought up to date.
+    void mark_new_log() {
+        tr_records mark;
+        mark.add(tr_rec_type::filler, tr_rec_head::size);
+        const int error = as_owner(log, [&] { return log.end() == 0 ? log.append(mark.bytes) : 0; });
+        if (error != 0) report_write_error(error);
+    }
+
+    static void refuse_copy(const std::string& reason) {
+        totals.unfinished = true;
+        tell(reason);
+    }
+
+    static void report_open(const transaction& open) {
+        refuse_copy((open.orphan ? "A killed program has left a transaction open, run 'zorroll -c'"
+                                 : "A transaction is open") +
+                    name_of_process(static_cast<pid_t>(open.pid)));
     }
 
     void find_orphans() {
@@ -350,6 +385,11 @@ static void check_choice_of_files() {
     const std::string text = "No file in the log is one of those that -d or -p has chosen";
     log_error(text);
     tell(text);
+}
+
+void tell_log_end(shared_log& log) {
+    log_run(log).tell_end();
+    log.close();
 }
 
 void process_log(shared_log& log) {

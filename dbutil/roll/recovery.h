@@ -18,5 +18,9 @@
 bool log_open(shared_log& log, const std::string& path);  // false when it can't be, which has been shown
 void process_log(shared_log& log);                        // with the run log open
 
+// For a backup: prints where the log ends, after what a killed program has left of its last change is in the
+// log and in the files. What a copy would have only a half of is reported, and `totals.unfinished`.
+void tell_log_end(shared_log& log);
+
 // Rolls back the logs of all data directories in the session table.
 void scan_utab();

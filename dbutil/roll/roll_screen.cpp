@@ -21,6 +21,10 @@ const char* run_title() {
 }
 
 void tell(const std::string& text) {
+    if (options.mode == roll_mode::look) {  // the answer alone goes to the standard output
+        std::fprintf(stderr, "%s: %s\n", options.program.c_str(), terminal_text(text).c_str());
+        return;
+    }
     if (!options.scan) return message_str(text);
     std::printf("%s\r\n", terminal_text(text).c_str());
     std::fflush(stdout);
@@ -200,6 +204,7 @@ static void print_in_batch(const std::string& text) {
 }
 
 void show_log_error(const std::string& text, const std::string& place) {
+    if (options.mode == roll_mode::look) return tell(text + ": " + place);
     if (options.batch)
         return print_in_batch("\r\n*** ERROR ***\r\n" + terminal_text(text) + "\r\n" + terminal_text(place) +
                               "\r\n");

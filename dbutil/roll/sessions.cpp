@@ -63,9 +63,13 @@ static bool may_have_open(pid_t process, int descriptor) {
     return static_cast<bool>(error);
 }
 
+bool still_runs(std::uint32_t process, std::uint32_t written) {
+    const timespec latest{static_cast<time_t>(written) + 1, 0};  // the log has whole seconds
+    return process_predates(static_cast<pid_t>(process), latest);
+}
+
 bool writer_lives(const transaction& open, int log_descriptor) {
     const auto process = static_cast<pid_t>(open.pid);
-    const timespec begun{static_cast<time_t>(open.time) + 1, 0};  // the log has whole seconds
-    return !open.superseded && process != getpid() && process_predates(process, begun) &&
+    return !open.superseded && process != getpid() && still_runs(open.pid, open.time) &&
            may_have_open(process, log_descriptor);
 }

@@ -49,5 +49,7 @@ struct session {
 
 using session_list = std::map<std::pair<std::uint32_t, std::uint16_t>, session>;  // by pid and uid
 
+// Whether the process that has written a record at that time is still there.
+bool still_runs(std::uint32_t process, std::uint32_t written);
 // Whether the process that began it still runs, with this log open.
 bool writer_lives(const transaction& open, int log_descriptor);

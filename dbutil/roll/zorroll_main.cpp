@@ -10,6 +10,7 @@
 #include <new>
 
 #include "dbaccess/isam/isam.h"
+#include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/databases.h"
@@ -94,17 +95,33 @@ static void work_on_one_log() {
          std::string(" finished! - zorroll.log created"));
 }
 
+static void look_at_log() {
+    const std::string used = log_of_current_directory();
+    if (used.empty()) refuse("No transaction log gets the changes in this directory");
+    if (options.log.empty()) options.log = used;
+    std::error_code error;  // for one that is missing or no file, which is told below
+    if (!std::filesystem::equivalent(options.log, used, error) && !error)
+        refuse("The changes in this directory don't go into '" + options.log + "'");
+    if (const uid_t owner = geteuid() == 0 ? owner_of_database(options.log) : 0) become_owner(owner);
+    if (tr_log_open() != 0)  // as programs do: a colleague may have named a file that is no log
+        refuse(text_format("Error opening log file '%s' (errno=%d)", options.log.c_str(), trans_errno));
+    tr_log_close();
+    shared_log log;
+    if (log_open(log, options.log)) tell_log_end(log);
+}
+
 int main(int count, char** arguments) {
     fill_standard_files();
     use_network = 0;  // logs and files are those of this machine
+    read_options(count, arguments);
+    if (options.mode == roll_mode::look) hooks.message = tell;
     zor_user();
     zor_ctrl();
-    read_options(count, arguments);
     _batched = options.batch;
     hooks.tidy_up = end_early;
     end_tidily_on_signals();
     try {
-        options.scan ? scan_utab() : work_on_one_log();
+        options.mode == roll_mode::look ? look_at_log() : options.scan ? scan_utab() : work_on_one_log();
     } catch (const std::bad_alloc&) {
         abort_run(options.scan ? text_format("%s: error %d allocating memory", arguments[0], ENOMEM)
                                : text_format("Error %d allocating memory", ENOMEM));

@@ -184,8 +184,8 @@ TEST_F(rights, a_log_is_no_other_file_of_its_writers) {
     site().as("ann", "echo logfile=$TALVEN/home/carl/.bashrc >> .zor_db");
     for (const std::string text : {"alias ll=ls\n", ""}) {
         site().as("carl", "printf '" + text + "' > ~/.bashrc; chmod 600 ~/.bashrc");
-        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 noted; cat ~/.bashrc; ls -A ~"),
-                     text + ".bashrc\nkept\n");
+        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 noted; zorroll -e 2>&1; cat ~/.bashrc; ls -A ~"),
+                     "/.bashrc' (errno=1)\n" + text + ".bashrc\nkept\n");
     }
     site().as("carl", "cp ~/kept .zor_db");
 }
@@ -2090,7 +2090,7 @@ TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) 
     const std::string log = (site().directory / "../log/books").lexically_normal(), whole = "status 0";
     EXPECT_HOLDS(carl_backs_up(log), "status 1");
     site().as("ann", "mv hers.* ~; cd ../log; mv books kept; mkfifo books");
-    EXPECT_HOLDS(carl_backs_up(log), "is no file");
+    EXPECT_HOLDS(carl_backs_up(log), "Error opening log file");
     site().as("ann", "cd ../log; mv kept books");
     EXPECT_HOLDS(carl_backs_up(log), whole);
 

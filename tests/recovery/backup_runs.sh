@@ -32,7 +32,7 @@ echo "${0##*/}" >> "$STEPS"
 PATH=${PATH#*:} exec "${0##*/}" "$@"
 end
 chmod +x "$work/steps/step"
-for program in chmod cp mv perl tar sed zorroll; do ln -s step "$work/steps/$program"; done
+for program in chmod cp mv tar sed zorroll; do ln -s step "$work/steps/$program"; done
 ln -s "$(command -v true)" "$work/steps/sync"
 export STEPS=$work/done
 killed() { # N COMMAND...: fails when the command ends before
@@ -71,7 +71,7 @@ sed 's/  SET.*/  BEGIN WORK & COMMAND "sh" PARAMETERS "..\/try" ROLLBACK WORK/' 
 (cd "$work" && zorcmp -ln undo)
 zorspl -b ../undo
 cp numbers.dat "$work/wanted"
-grep -q "in a transaction" "$work/said"
+grep -q "transaction is open (.*process" "$work/said"
 restored "a backup in a transaction"
 
 # A form that stays open may go on behind the backup.
@@ -82,6 +82,14 @@ zorspl -b ../form
 cp numbers.dat "$work/wanted"
 [ ! -s "$work/said" ]
 restored "a backup under an open form"
+
+# What a program does from elsewhere would be missing.
+mkdir "$work/elsewhere"
+sed 's/"numbers"/"..\/data of Zoë\/numbers"/; s/SET k = 7002.*//; s/7001/7003/' "$work/form.spl" > "$work/far.spl"
+echo 'cd "../data of Zoë" && "$backup" "$log" 2> ../said' > "$work/try"
+(cd "$work" && zorcmp -ln far && cd elsewhere && zorspl -b ../far)
+grep -q "numbers' is changed from another directory" "$work/said"
+cp numbers.dat "$work/wanted"
 
 # Folders come back with those below, but no link, and new files with their modes whatever the umask is.
 mkdir -p reports/deep

@@ -126,8 +126,9 @@ TEST_F(crash, a_backup_catches_up_also_where_others_have_built_on_what_killed_pr
     }
 }
 
-// The backup has no control files, and the log is emptied at it: what is only half in a file would be lost.
-TEST_F(crash, after_recovery_a_backup_has_the_change_in_which_a_program_was_killed) {
+// The backup has no control files, and the log says that the change is made: what is only half in a file
+// would be lost.
+TEST_F(crash, a_backup_has_the_change_in_which_a_program_was_killed) {
     fs::create_directory("../copy");
     for (const bool is_in_use : {false, true}) {
         const pid_t clerk = stopped(start_program([&] {
@@ -142,7 +143,7 @@ TEST_F(crash, after_recovery_a_backup_has_the_change_in_which_a_program_was_kill
                 storage_test.die_at = storage_test.steps + step;
                 return file.write(ledgers::account(100 * (is_in_use + 1) + step, 1));
             }));
-            EXPECT_EQ(run("zorroll -c"), 0) << output;
+            EXPECT_EQ(run(step % 2 == 0 ? "zorroll -c" : "zorroll -e"), 0) << output;
             ASSERT_EQ(run("cp -p ileft.dat ileft.idx ../copy"), 0);
             const stored_files books({"ileft"});
             fs::current_path("../copy");
@@ -179,6 +180,27 @@ TEST_F(crash, the_scan_waits_for_another_run) {
     ends.join();
     EXPECT_EQ(output.find("WARNING"), output.npos) << output;
     EXPECT_EQ(ledgers::total(), whole_amount);
+}
+
+TEST_F(crash, a_backup_is_told_where_the_log_ends_and_who_is_at_work) {
+    const auto place = [&] { return std::to_string(fs::file_size(log)) + ' ' + log + '\n'; };
+    const pid_t program = start_stuck_program();
+    EXPECT_EQ(run("zorroll -e"), 1);
+    EXPECT_HOLDS(output, "A transaction is open (");
+    EXPECT_HOLDS(output, "process " + std::to_string(program) + ")\n" + place());
+    end(program);
+    EXPECT_EQ(run("zorroll -e"), 1);
+    EXPECT_HOLDS(output, "A killed program has left a transaction open, run 'zorroll -c' (");
+    EXPECT_EQ(run("zorroll -c"), 0);
+    std::ofstream(log, std::ios::app) << file_text(log).substr(0, 10);  // torn
+    EXPECT_EQ(run("zorroll -e"), 1);
+    for (const bool is_new : {false, true}) {
+        if (is_new) std::ofstream{log};
+        EXPECT_EQ(run("zorroll -e"), 0);
+        EXPECT_EQ(output, place());
+        EXPECT_TRUE(record_types(log).ends_with(is_new ? "CP " : "EN "));
+    }
+    EXPECT_EQ(run("zorroll -e ../other"), 255);
 }
 
 TEST_F(crash, the_scan_comes_back_to_what_it_has_left_though_others_have_taken_the_dead_ones_places) {
