@@ -211,7 +211,5 @@ void db_install_hooks() {
     hooks.use_network = [] { return int{use_network}; };
     hooks.host_name = [] { return host_name; };
     hooks.close_a_file = [] { return close_one(1, false) ? 0 : -1; };
-    hooks.io_sort_cmp_str = [](std::string_view a, std::string_view b) {
-        return io_sort_cmp_str(a.data(), b.data(), static_cast<int>(a.size()), static_cast<int>(b.size()));
-    };
+    hooks.io_sort_cmp_str = io_sort_cmp_str;
 }

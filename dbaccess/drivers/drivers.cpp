@@ -72,25 +72,17 @@ int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_lock
     return wait_for_lock(take, patience) ? 0 : -1;
 }
 
-int io_sort_cmp_str(const char* a, const char* b, int length_a, int length_b) {
-    if (io_num_sort_order < 0) load_io_sort_order(0);
-    const std::string_view left(a, length_a < 0 ? std::strlen(a) : length_a);
-    const std::string_view right(b, length_b < 0 ? std::strlen(b) : length_b);
-    return cmpalpha(left, right);
+static void load_io_sort_order() {
+    if (io_num_sort_order < 0) io_num_sort_order = 0;
 }
 
-int io_sort_cmpa(const std::uint8_t* a, const std::uint8_t* b, int length, int /*type*/) {
-    if (io_num_sort_order < 0) load_io_sort_order(0);
+int io_sort_cmp_str(std::string_view a, std::string_view b) {
+    load_io_sort_order();
+    return cmpalpha(a, b);
+}
+
+int io_sort_cmpa(const std::uint8_t* a, const std::uint8_t* b, int length) {
+    load_io_sort_order();
     const auto [x, y] = std::mismatch(a, a + length, b);
     return x == a + length ? 0 : *x - *y;
-}
-
-int io_sort_cmp_char(std::uint8_t a, std::uint8_t b) {
-    if (io_num_sort_order < 0) load_io_sort_order(0);
-    return a - b;
-}
-
-char* io_sort_map_str(char* text, int /*length*/) {
-    if (io_num_sort_order < 0) load_io_sort_order(0);
-    return text;
 }

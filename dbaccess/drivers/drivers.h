@@ -173,12 +173,5 @@ int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_lock
 
 // The order of keys that are compared outside indexed files. -1: not loaded, 0: byte order.
 extern std::int16_t io_num_sort_order;
-template <typename T>
-T load_io_sort_order(T value) {
-    io_num_sort_order = 0;
-    return value;
-}
-int io_sort_cmp_str(const char* a, const char* b, int length_a, int length_b);  // padded with blanks
-int io_sort_cmpa(const std::uint8_t* a, const std::uint8_t* b, int length, int type);
-int io_sort_cmp_char(std::uint8_t a, std::uint8_t b);
-char* io_sort_map_str(char* text, int length);
+int io_sort_cmp_str(std::string_view a, std::string_view b);  // padded with blanks
+int io_sort_cmpa(const std::uint8_t* a, const std::uint8_t* b, int length);

@@ -55,8 +55,10 @@ static int compare_part(const mem_key_part& part, const std::uint8_t* a, const s
         const std::uint64_t x = ordered_number(part, a), y = ordered_number(part, b);
         return x < y ? -1 : x > y;
     }
-    return io_sort_cmp_str(reinterpret_cast<const char*>(a + part.offset),
-                           reinterpret_cast<const char*>(b + part.offset), part.size, part.size);
+    const auto text = [&](const std::uint8_t* record) {
+        return std::string_view(reinterpret_cast<const char*>(record + part.offset), part.size);
+    };
+    return io_sort_cmp_str(text(a), text(b));
 }
 
 int mem_index::compare(const std::uint8_t* a, const std::uint8_t* b) const {

@@ -52,10 +52,8 @@ std::vector<std::string> load_objects(int dictionary) {
 }
 
 int nearest_name(const std::vector<std::string>& names, std::string_view text) {
-    const int length = static_cast<int>(text.size());
-    const auto found = std::ranges::find_if(names, [&](const std::string& name) {
-        const int compared = std::min(static_cast<int>(name.size()), length);
-        return io_sort_cmp_str(name.data(), text.data(), compared, length) >= 0;
+    const auto found = std::ranges::find_if(names, [&](std::string_view name) {
+        return io_sort_cmp_str(name.substr(0, text.size()), text) >= 0;
     });
     return static_cast<int>(found - names.begin()) - (found == names.end() && !names.empty());
 }

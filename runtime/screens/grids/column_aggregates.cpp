@@ -60,7 +60,7 @@ class column_figures {
         constexpr int compared_length = 99;
         const int length = std::min<int>(field.size, compared_length);
         const auto order = [&](const std::string& kept) {
-            return io_sort_cmpa(stored, reinterpret_cast<const std::uint8_t*>(kept.data()), length, 0);
+            return io_sort_cmpa(stored, reinterpret_cast<const std::uint8_t*>(kept.data()), length);
         };
         if (count == 0 || order(first_text) < 0) first_text.assign(stored, stored + length);
         if (count == 0 || order(last_text) > 0) last_text.assign(stored, stored + length);

@@ -160,8 +160,8 @@ static bool file_has_links(object_info& object, quick_links_level level) {
     const std::optional<std::string> key = first_entry(object);
     if (!key) return level == links_of_file && tell_window(false);
     object.quick_links = key->starts_with(any_record) ? for_all_records : some_exist;
-    const int length = static_cast<int>(any_record.size());
-    if (level == links_of_file && io_sort_cmp_str(key->data(), any_record.data(), length, length) < 0) {
+    const std::string_view beginning = std::string_view(*key).substr(0, any_record.size());
+    if (level == links_of_file && io_sort_cmp_str(beginning, any_record) < 0) {
         build_key(object, links_of_all_records);
         file_has_links(object, links_of_all_records);
     }
