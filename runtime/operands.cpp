@@ -1,4 +1,5 @@
 // Expressions as operands of statements.
+#include "lib/site/given_names.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
@@ -58,5 +59,6 @@ std::string_view chain_text(op_link chain) {
 
 std::string chain_file_name(op_link chain) {
     const file_name_scope scope(text_view(prg->table.code, static_cast<int>(prg->table.code_length)));
-    return scope.part(chain_text(chain), true);
+    const std::string_view name = chain_text(chain);
+    return scope.is_done(name) ? std::string(name) : as_it_stands(name);
 }

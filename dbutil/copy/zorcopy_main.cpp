@@ -66,7 +66,7 @@ struct named_side {
     std::string flat_file;
 
     bool is_flat() const { return object == "-"; }
-    std::string name() const { return as_it_stands(flat_file, true); }  // a shell's *.csv may have found it
+    std::string name() const { return as_it_stands(flat_file); }  // a shell's *.csv may have found it
     const char* shown() const { return (is_flat() ? flat_file : object).c_str(); }
 };
 

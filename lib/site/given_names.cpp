@@ -1,9 +1,9 @@
 #include "lib/site/given_names.h"
 
-std::string as_it_stands(std::string_view value, bool begins_name) {
+std::string part_as_it_stands(std::string_view value, bool is_folder) {
     std::string text;
     const bool has_variable =
-        begins_name && value.size() > 1 && value[0] == '$' && value[1] != '$' && value[1] != '\\';
+        is_folder && value.size() > 1 && value[0] == '$' && value[1] != '$' && value[1] != '\\';
     if (has_variable) {
         text = '$';
         value.remove_prefix(1);
@@ -13,4 +13,8 @@ std::string as_it_stands(std::string_view value, bool begins_name) {
         text += c;
     }
     return text;
+}
+
+std::string as_it_stands(std::string_view name) {
+    return part_as_it_stands(name, name.find('/') != name.npos);
 }

@@ -4,7 +4,9 @@
 #include <string>
 #include <string_view>
 
-// Such a name, or a part of it, as a text that `swap_environ` leaves as it is: a colleague may have chosen it
-// so that it would lead to another file. Where it begins the whole name, a variable or host counts at its
-// beginning, as in the folders that programs keep among their settings.
-std::string as_it_stands(std::string_view value, bool begins_name);
+// Such a name as a text that `swap_environ` leaves as it is: a colleague may have chosen it so that it would
+// lead to another file. But a host counts, and a variable before a slash, as in the folders that programs
+// keep among their settings: no file's name has one.
+std::string as_it_stands(std::string_view name);
+// A part of a name. `is_folder`: a variable at its beginning counts.
+std::string part_as_it_stands(std::string_view part, bool is_folder);

@@ -56,14 +56,14 @@ TEST_F(paths, variables_are_expanded_and_relative_paths_lie_in_the_data_director
 
 TEST_F(paths, a_name_that_others_may_have_chosen_stays_as_it_is) {
     setenv("ZZ_HOME", "/u/ann", 1);
-    for (const std::string name :
-         {R"(..\..\u)", "x$ZZ_HOME", "x${ZZ_HOME}", "US$.csv", "x$$", R"(\x)", "x$", R"($\..\x)", "$$x"}) {
-        EXPECT_EQ(swap_environ(as_it_stands(name, true)), name);
+    for (const std::string name : {R"(..\..\u)", "x$ZZ_HOME", "x${ZZ_HOME}", "US$.csv", "x$$", R"(\x)", "x$",
+                                   R"($\..\x)", "$$x", "$ZZ_HOME"}) {
+        EXPECT_EQ(swap_environ(as_it_stands(name)), name);
         _zor_cwd = "/d";
-        EXPECT_EQ(swap_environ("in/" + as_it_stands(name, false)), "/d/in/" + name);
+        EXPECT_EQ(swap_environ("in/" + part_as_it_stands(name, false)), "/d/in/" + name);
         _zor_cwd.clear();
     }
-    EXPECT_EQ(swap_environ(as_it_stands("$ZZ_HOME/x", true)), "/u/ann/x");
+    EXPECT_EQ(swap_environ(as_it_stands("$ZZ_HOME/x")), "/u/ann/x");
     EXPECT_EQ(swap_environ("./srv:x"), "./srv:x");  // no host
 }
 

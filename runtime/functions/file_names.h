@@ -2,8 +2,6 @@
 // that a colleague has given a file, and must not lead to another one.
 #pragma once
 
-#include <cstdint>
-#include <string>
 #include <string_view>
 #include <vector>
 
@@ -17,7 +15,7 @@ class file_name_scope {
     file_name_scope& operator=(const file_name_scope&) = delete;
 
     static inline file_name_scope* current = nullptr;
-    std::string part(std::string_view text, bool begins_name) const;
+    bool is_done(std::string_view text) const;  // no value
     void note_joined(const char* text) { joined.push_back(text); }
 
   private:

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "lib/character_columns.h"
+#include "lib/site/given_names.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
@@ -24,8 +25,10 @@ static std::string_view joined_text(int entry, std::size_t longest, bool trimmed
 
 static void join_file_name(file_name_scope& scope, int at, int count, bool trimmed) {
     std::string name;
-    for (int entry = at; entry < at + count; ++entry)
-        name += scope.part(joined_text(entry, longest_expr_text, trimmed), name.empty());
+    for (int entry = at; entry < at + count; ++entry) {
+        const std::string_view part = joined_text(entry, longest_expr_text, trimmed);
+        name += scope.is_done(part) ? std::string(part) : part_as_it_stands(part, name.empty());
+    }
     give_copy(at, std::string_view(name).substr(0, longest_expr_text));
     scope.note_joined(stack_text(at).data());
 }
