@@ -94,7 +94,8 @@ int print_xml(const std::string& report, std::string_view given_name, std::strin
             "zorxmlspool",
             {queue.empty() ? arg_vector{} : arg_vector{"-P", queue}, pages, {printer.xmlspool, report}});
     if (prt_is_slave != prt_ordinary) {
-        if (zorclient_mode) return print_xml_on_workstation(report, queue, first_page, last_page, copies);
+        if (zorclient_mode)
+            return print_xml_on_workstation(report, queue, first_page, last_page, copies, opened);
         format_message2("ZORCLIENT is required for slave/workstation printing.");
         return -1;
     }

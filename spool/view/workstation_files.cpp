@@ -81,21 +81,22 @@ bool send_stylesheet(const workstation_files& files, const std::string& path, bo
                        again ? pace{1000, 1} : pace{});
 }
 
-static const char* send_for_printing(workstation_files& files, const std::string& report) {
+static const char* send_for_printing(workstation_files& files, const std::string& report, int opened) {
     if (const char* const failure = open_workstation_files(files)) return failure;
     std::string stylesheet = report;
     if (access(change_ext(stylesheet, ".xsl").c_str(), R_OK) != 0) return "Could not open XSL file";
-    const file_descriptor document(open_rightly_named(report, O_RDONLY));
-    if (!document) return "Could not open XML file";
-    const bool sent = send_stylesheet(files, stylesheet) &&
-                      send_document(files, document.get(), lseek(document.get(), 0, SEEK_END));
+    const file_descriptor named(opened < 0 ? open_rightly_named(report, O_RDONLY) : -1);
+    const int document = opened < 0 ? named.get() : opened;
+    if (document < 0) return "Could not open XML file";
+    const bool sent =
+        send_stylesheet(files, stylesheet) && send_document(files, document, lseek(document, 0, SEEK_END));
     return sent ? nullptr : "Error communicating with workstation";
 }
 
 int print_xml_on_workstation(const std::string& report, const std::string& queue, int first_page,
-                             int last_page, int copies) {
+                             int last_page, int copies, int opened) {
     workstation_files files;
-    const char* const failure = send_for_printing(files, report);
+    const char* const failure = send_for_printing(files, report, opened);
     if (!failure) di_serv_xml_print(files.xml_transfer, first_page, last_page, copies, queue);
     for (const int transfer : {files.xml_transfer, files.xsl_transfer})
         if (transfer != 0) di_serv_file_trans(transfer, failure ? di_ft_abandon : di_ft_control);

@@ -21,4 +21,4 @@ bool send_document(const workstation_files& files, int file, std::int64_t length
 bool send_stylesheet(const workstation_files& files, const std::string& path, bool again = false);
 
 int print_xml_on_workstation(const std::string& report, const std::string& queue, int first_page,
-                             int last_page, int copies);
+                             int last_page, int copies, int opened);  // as in print_xml

@@ -9,6 +9,7 @@
 
 #include "display/client/services.h"
 #include "lib/descriptor.h"
+#include "lib/held_file.h"
 #include "lib/program_hooks.h"
 #include "spool/view/page_search.h"
 #include "spool/writer/output.h"
@@ -80,7 +81,7 @@ static bool start_xml_view(spool_ctx& report) {
     view.view_time = std::time(nullptr);
     renew_stylesheet(report);
     view.last_page_sent = 1;
-    view.document = file_descriptor(report.full_path, O_RDONLY | O_NONBLOCK);
+    view.document = file_descriptor(system_name(report.fd), O_RDONLY);  // whatever has its name by now
     const bool started = !open_workstation_files(view.files) &&
                          send_document(view.files, view.document.get(), view.page_offsets[1]) &&
                          send_stylesheet(view.files, stylesheet_path(report)) &&

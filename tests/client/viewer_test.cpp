@@ -6,7 +6,7 @@
 #include "tests/support/expect_holds.h"
 #include "tests/support/scripted_client.h"
 
-static std::string report_of(int pages, const std::string& clauses) {
+static std::string report_of(int pages, const std::string& clauses, const std::string& before_its_end = "") {
     const auto section = [&](const std::string& path) {
         return clauses == "FULL-XML" ? " REPORT SECTION '" + path + "' " : " ";
     };
@@ -16,8 +16,11 @@ static std::string report_of(int pages, const std::string& clauses) {
       PRINT concat("sheet-", str(n), ".") amount IN COLUMN 50
       IF n % 20 = 0 PRINT "Smith" IN COLUMN 60 END-IF
     )" + section("/detail") +
-           "END-FOR REPORT FINISH END-PROCEDURE";
+           "END-FOR " + before_its_end + " REPORT FINISH END-PROCEDURE";
 }
+
+// As a colleague does who has a private report of the user's at hand.
+constexpr char exchange[] = R"(COMMAND "sh" PARAMETERS "-c" "echo private > x; mv x *.xml" NO-REFRESH)";
 
 const client_options viewing = {.environment = {{"ZORXMLREPORTS", "view"}}};
 
@@ -89,17 +92,18 @@ TEST(viewer, gets_a_running_report_and_the_pages_that_it_asks_for) {
 }
 
 TEST(viewer, a_report_of_one_page_is_shown_at_its_end_and_only_shown) {
-    screen_program program(report_of(1, ""));
+    screen_program program(report_of(1, "", exchange));
     scripted_client user(program, "main", viewing);
     user.request();
     EXPECT_EQ((*last_of(user, 1))['A'], 1);
+    EXPECT_HOLDS(user.transfers[(*last_of(user, 1))['I']].data, "sheet-1.");
     user.reply("r0S");
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_EQ(program.run("ls | grep -c 'x[ms]l$' || true"), "0\n");
 }
 
 TEST(viewer, the_workstations_printer_gets_document_and_stylesheet) {
-    screen_program program(report_of(60, "DIRECT \"zorclient\""));
+    screen_program program(report_of(60, "DIRECT \"zorclient\"", exchange));
     scripted_client user(program);
     EXPECT_EQ(user.wait_for_end(), 0);
     ASSERT_TRUE(last_of(user, 4));
