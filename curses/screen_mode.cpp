@@ -1,5 +1,6 @@
 // Leaving screen mode for a while or for good, the switch between normal and wide (132-column) mode, and what
 // happens when the user changes the size of his window.
+#include <poll.h>
 #include <stdio_ext.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -33,7 +34,11 @@ void flush_terminal() {
     while (sent < pending) {
         ssize_t count = write(STDOUT_FILENO, screen_buffer + sent, pending - sent);
         if (count > 0) sent += static_cast<std::size_t>(count);
-        if (count < 0 && (errno != EINTR || _no_output)) break;
+        if (count >= 0) continue;
+        // Another program on the terminal may have made it refuse what a slow line can't take at once.
+        pollfd line{STDOUT_FILENO, POLLOUT, 0};
+        if (errno == EAGAIN) poll(&line, 1, -1);
+        if ((errno != EINTR && errno != EAGAIN) || _no_output) break;
     }
     __fpurge(stdout);
 }

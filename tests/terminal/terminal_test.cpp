@@ -115,6 +115,22 @@ TEST(terminal, takes_an_unknown_key_whole_from_a_slow_line) {
     user.wait_for("keys 114  ");
 }
 
+// As a program leaves it that shares it and doesn't wait.
+TEST(terminal, loses_nothing_on_a_slow_line_that_refuses_what_it_cannot_take) {
+    constexpr int redraws = 100;
+    const char* const start =
+        "import os, sys; os.set_blocking(0, False); os.execv(sys.argv[1], sys.argv[1:])";
+    terminal user({"python3", "-c", start, demo});
+    user.wait_for("size 24 by 80");
+    user.type(std::string(redraws, '\f'));
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    user.type("r");
+    user.wait_for(" 114  ");
+    int shown = 0;
+    for (std::size_t at = 0; (at = user.bytes().find("underline", at)) != std::string::npos; ++at) ++shown;
+    EXPECT_EQ(shown, 1 + redraws);
+}
+
 // An installation may add its own terminals.
 TEST(terminal, reads_what_its_own_description_says) {
     std::string directory = testing::TempDir() + "terminals_" + std::to_string(getpid());
