@@ -40,18 +40,24 @@ static void put_number_key(const std::uint8_t* field, field_desc desc, std::uint
     put_be64(key, bits & sign ? ~bits : bits | sign);
 }
 
-bool same_number(const std::uint8_t* a, const std::uint8_t* b, field_desc desc) {
-    std::uint8_t keys[2][word_size];
-    put_number_key(a, desc, keys[0]);
-    put_number_key(b, desc, keys[1]);
-    return std::memcmp(keys[0], keys[1], word_size) == 0;
-}
-
 // What stands behind a NUL is no part of a text.
 static void put_text_key(const std::uint8_t* field, std::size_t length, std::uint8_t* key) {
     const std::size_t used = strnlen(reinterpret_cast<const char*>(field), length);
     std::memcpy(key, field, used);
     std::memset(key + used, ' ', length - used);
+}
+
+bool same_value(const std::uint8_t* a, const std::uint8_t* b, field_desc desc) {
+    if (!is_numeric(desc)) {
+        const auto text_in = [desc](const std::uint8_t* field) {
+            return without_trailing_blanks(before_nul({reinterpret_cast<const char*>(field), desc}));
+        };
+        return text_in(a) == text_in(b);
+    }
+    std::uint8_t keys[2][word_size];
+    put_number_key(a, desc, keys[0]);
+    put_number_key(b, desc, keys[1]);
+    return std::memcmp(keys[0], keys[1], word_size) == 0;
 }
 
 std::size_t sort_key_length(std::span<const sort_key> keys) {

@@ -29,7 +29,7 @@ struct sort_key {
 std::size_t sort_key_length(std::span<const sort_key> keys);
 void make_sort_key(std::span<const sort_key> keys, const std::uint8_t* row, std::uint8_t* key);
 
-bool same_number(const std::uint8_t* a, const std::uint8_t* b, field_desc desc);  // as these keys have it
+bool same_value(const std::uint8_t* a, const std::uint8_t* b, field_desc desc);  // as these keys have it
 
 class row_sort {
   public:

@@ -69,6 +69,10 @@ TEST(row_sort, gives_the_order_of_a_stable_sort_with_the_systems_comparisons_in_
                     if (const int order = compare_values(a, b, key)) return (order < 0) != key.descending;
                 return false;
             });
+            for (const row& one : rows)
+                for (const sort_key& key : keys)
+                    EXPECT_EQ(same_value(&one[key.offset], &rows[0][key.offset], key.desc),
+                              compare_values(one, rows[0], key) == 0);
             for (const std::size_t memory : {std::size_t{670}, std::size_t{100000}, row_sort::usual_memory})
                 EXPECT_TRUE(sorted(rows, keys, memory) == expected) << count << " rows in " << memory;
         }

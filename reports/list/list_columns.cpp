@@ -2,7 +2,6 @@
 #include "reports/list/list_columns.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "enquiry/common/extract.h"
 #include "enquiry/common/result_size.h"
@@ -50,9 +49,6 @@ list_column* find_column(std::string_view name, int occurrence) {
 
 bool testset(const field_set& set, const std::uint8_t* one, const std::uint8_t* other) {
     return std::ranges::any_of(set, [=](const list_column* column) {
-        if (std::memcmp(one + column->offset, other + column->offset, bytesize(column->desc)) == 0)
-            return false;
-        if (!column->numeric()) return cmp(column->text_in(one), column->text_in(other)) != 0;
-        return !same_number(one + column->offset, other + column->offset, column->desc);
+        return !same_value(one + column->offset, other + column->offset, column->desc);
     });
 }

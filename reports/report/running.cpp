@@ -1,6 +1,5 @@
 // Runs the sections of a report over the rows of its extract.
 #include <algorithm>
-#include <cstring>
 #include <optional>
 
 #include "display/display.h"
@@ -121,11 +120,8 @@ class row_source {
 }  // namespace
 
 static bool group_changed(const rpt_group& group, const std::uint8_t* next) {
-    return std::ranges::any_of(group.keys, [&](const rpt_column* key) {
-        const std::uint8_t* const last = &record[key->offset];
-        const auto length = static_cast<std::size_t>(key->length);
-        if (std::memcmp(last, next + key->offset, length) == 0) return false;
-        return !is_numeric(key->desc) || !same_number(last, next + key->offset, key->desc);
+    return std::ranges::any_of(group.keys, [next](const rpt_column* key) {
+        return !same_value(&record[key->offset], next + key->offset, key->desc);
     });
 }
 
