@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "compiler/clauses.h"
 #include "display/display.h"
 #include "display/process/notifications.h"
 #include "enquiry/common/exit_status.h"
@@ -143,6 +144,19 @@ int open_section() {
     if (open_spec(source.path()) != 0) return -1;
     gw_source = generator.source;
     return 0;
+}
+
+// The enquiry's own words are the runner's, who has checked them and knows its parameters.
+void skip_to_section() {
+    gw_argc = gw_keep_parameters;
+    do {
+        consume();
+    } while (getword() != kw_format && wordid != w_end);
+    gw_argc = gw_refuse_parameters;
+    consume();
+    take_is();
+    getword();
+    consume();
 }
 
 void choose_output() {

@@ -55,6 +55,8 @@ extern html_writer htm;
 void start_generator(const generator_program& program, int argc, char** argv);
 // Opens the source; -1 with `errno`. Run by hand, messages are as private as this very file.
 int open_section();
+// Reads on to what stands behind FORMAT IS LST or RPT.
+void skip_to_section();
 // Refuses the screen in batch, and reads a web page's format file.
 void choose_output();
 bool wants_output();  // more than a check was asked for, and no error was reported

@@ -154,16 +154,6 @@ static void statement(word_id keyword) {
     reject(ce_statement_unknown);
 }
 
-// The statement before it is the runner's business, and so are its parameters.
-static void skip_to_section() {
-    gw_argc = gw_keep_parameters;
-    while (take_any_word() != kw_format && wordid != w_end) {
-    }
-    gw_argc = gw_refuse_parameters;
-    skip_word(kw_is);
-    take_any_word();
-}
-
 // The line of a group shows its subtotal where nothing else breaks the group.
 static void mark_subtotals_in_lines() {
     for (const subtotal_node& node : section.subtotals)

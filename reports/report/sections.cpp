@@ -3,6 +3,7 @@
 
 #include "compiler/definitions/fields.h"
 #include "compiler/expressions/expressions.h"
+#include "enquiry/common/generator.h"
 #include "reports/report/parsing.h"
 #include "reports/report/values.h"
 
@@ -91,22 +92,9 @@ static void command() {
     compile_block(open_section->body, {});
 }
 
-// The enquiry's own words are the runner's, who has checked them and knows its parameters.
-static void skip_the_query() {
-    gw_argc = gw_keep_parameters;
-    do {
-        consume();
-    } while (getword() != kw_format && wordid != w_end);
-    gw_argc = gw_refuse_parameters;
-    consume();
-    take_is();
-    getword();
-    consume();
-}
-
 void parse() {
     set_word_classes(report_classes);
-    skip_the_query();
+    skip_to_section();
     statements misplaced;
     compile_block(misplaced, {});
     while (getword() != w_end) command();
