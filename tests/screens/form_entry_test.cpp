@@ -400,6 +400,27 @@ TEST(form_entry, stores_the_lines_of_a_loop_that_are_in_sight) {
     }
 }
 
+TEST(form_entry, finishes_the_lines_that_a_while_counts) {
+    const customers shop(0, R"(FIELD i PIC 9  part PIC 99 OCCURS 3
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10
+            SET i = 1
+            WHILE i <= 3 ACCEPT part[i] @ i + 3,10 SET i += 1 END-WHILE
+            ACCEPT town @ 8,10 HELP "Town?"
+            CONFIRM BEFORE SET credit = part[1] + part[2] + part[3] END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e5\r10\r20\r30\r", "Town?");
+    press(user, "Ulm\r", "Confirm (Y/N)?");
+    user.type(up + up + enter + "50" + finish);
+    press(user, "", "Town?");
+    press(user, enter, "Confirm (Y/N)?");
+    user.type(yes + cancel + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), "  5 Ulm     100\n");
+}
+
 TEST(form_entry, shows_no_lines_of_a_loop_that_were_cancelled) {
     for (const std::string kind : {"", "FORM-ENTRY"}) {
         SCOPED_TRACE(kind);

@@ -441,8 +441,10 @@ walk_stop entry_walk::turn(op_link operation) {
     if (!progress) return enter_field();
     if (progress->is_new_record && going_back) note_way_back();
     progress->begin_turn(input);
+    // Statements that finish a loop's line may already count on to the next one.
+    const accept_desc entered = progress->pass != 0 ? of_this_element(input) : input;
     const walk_stop stop = enter_field();
-    progress->end_turn(input);
+    progress->end_turn(entered);
     return stop;
 }
 
