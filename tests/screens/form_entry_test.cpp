@@ -421,6 +421,28 @@ TEST(form_entry, finishes_the_lines_that_a_while_counts) {
     EXPECT_EQ(shop.stored(), "  5 Ulm     100\n");
 }
 
+TEST(form_entry, refuses_the_old_number_of_a_copy_that_must_have_a_new_one) {
+    for (const std::string form : {"", " FORM-ENTRY"}) {
+        const customers shop(1, "SCREEN main PRIMARY cust" + form + R"( ALLOW search correct duplicate DETAIL
+                ACCEPT code @ 2,10 HELP "Code?" LOOK-UP NOT cust
+                ACCEPT town @ 3,10 HELP "Town?"
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Correct");
+        press(user, "d", "Code?");
+        for (const std::string& key : {enter, finish}) expect_message(user, key, "already present");
+        press(user, "20\r", "Town?");
+        press(user, "Ulm\r", "Confirm (Y/N)?");
+        press(user, yes, "Duplicate/copy");
+        press(user, "c", "Code?");
+        press(user, enter, "Town?");  // in a correction it is the record's own
+        user.type(cancel + enter + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 Ulm       5\n") << form;
+    }
+}
+
 TEST(form_entry, shows_no_lines_of_a_loop_that_were_cancelled) {
     for (const std::string kind : {"", "FORM-ENTRY"}) {
         SCOPED_TRACE(kind);

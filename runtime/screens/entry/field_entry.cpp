@@ -204,10 +204,16 @@ void entry_walk::show_for_input() {
         show_field_ex(input, false, look::underline | (input.attributes & look::dim), value_stored, false);
 }
 
+// A copy can't keep a value that must be new.
+static bool must_be_new(const accept_desc& input) {
+    return (scr->mode_flags() & mode_rec::duplicate) && input.has(rec::look_up_not) && !input.has(closed);
+}
+
 // On a form also Enter alone takes a new record's value, which statements behind the field may count with.
 bool entry_walk::takes_new_value(input_end end) const {
-    return end.how == accept_unchanged && is_on_form() && progress->is_new_record && !input.has(closed) &&
-           !input.is_control();
+    if (end.how != accept_unchanged) return false;
+    const bool is_new = is_on_form() && progress->is_new_record && !input.has(closed) && !input.is_control();
+    return is_new || must_be_new(input);
 }
 
 // A value from the field's own help is taken by every key that leaves the field forwards, as by Enter, and on
@@ -332,6 +338,7 @@ walk_stop entry_walk::after_finish_key() {
         scr->flags |= frame_finishing;
         return again();
     }
+    if (must_be_new(input) && valid_as_stored(input, false) == check_refused) return again();
     // The user may just have opened or closed by a WHEN or IF what he passes over. A form passes its fields
     // before the CONFIRM.
     const bool passes_later = is_form(routine) && (!progress || progress->pass == 0);
