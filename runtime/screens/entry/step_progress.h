@@ -14,8 +14,7 @@
 //    to what he has typed there. While statements run that may leave it out, that is put aside, too.
 // 7. So is in a correction what stands in an IF. What is left out keeps what the record holds.
 // 8. The inputs of a loop have their progress here, too, each element by itself. While statements run, they
-// are
-//    put aside, and come back as the loop reaches them. What it doesn't reach any more is dropped.
+//    are put aside, and come back as the loop reaches them. What it doesn't reach any more is dropped.
 #pragma once
 
 #include <functional>
@@ -26,6 +25,7 @@
 #include "runtime/program/walk_stop.h"
 #include "runtime/screens/entry/accept_desc.h"
 
+struct di_field;
 struct further_page;
 
 struct step_progress {
@@ -135,6 +135,9 @@ struct further_page {
     void come_back();
     void drop();
 };
+
+// The field that shows the input; null when something else stands in its place by now.
+di_field* field_in_sight(const accept_desc& input);
 
 // Counts the inputs that were ended with Enter, on all screens.
 inline std::uint32_t inputs_taken = 0;
