@@ -17,7 +17,7 @@ struct mail_screen_line {
     bool is_blank() const { return length() == 0; }
     bool is_gap() const { return hard_end && is_blank(); }  // an empty line that is meant
     bool is_one_word() const;
-    int length() const;                                     // without the trailing blanks
+    int length() const;  // without the trailing blanks
     std::u32string_view trimmed() const { return std::u32string_view(text).substr(0, length()); }
 };
 

@@ -87,8 +87,8 @@ bool del_list(WINDOW* window) {
     const std::string question =
         "Are you sure you want to delete list '" + list.name + (list.is_private ? "' ? " : " (Pub)' ? ");
     wdisplay(window, A_DIM, second_question_row, 1, question);
-    const int answer = ask_yes_or_no(window, second_question_row, text_columns(question) + 1, "N",
-                                     "Enter Y or N");
+    const int answer =
+        ask_yes_or_no(window, second_question_row, text_columns(question) + 1, "N", "Enter Y or N");
     clr_mail(window, second_question_row, second_question_row);
     if (answer != answered_yes) return false;
     if (unlink(list.path().c_str()) != 0) {
