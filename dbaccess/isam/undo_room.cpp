@@ -35,7 +35,8 @@ std::uint64_t pages_for_undo(const file_change& change, const std::uint8_t* meta
     for (const index_key& key : change.file->keys) longest = std::max(longest, key.length);
     std::uint64_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots);
     std::uint64_t free_numbers = slots - std::min<std::uint64_t>(slots, get_be32(meta + meta_page::records));
-    std::uint64_t for_keys = std::min(room.key_pages, most_splits(pages, room.key_pages, longest));
+    std::uint64_t entries = room.key_pages / 2;  // each counts for a leaf and a new root at least
+    std::uint64_t for_keys = std::min(room.key_pages, most_splits(pages, entries, longest));
     std::uint64_t for_numbers = std::min(room.inserts * pages_for_entry(change, 0),
                                          most_splits(std::min(pages, free_numbers), room.inserts, 0));
     return for_keys + for_numbers;
