@@ -142,6 +142,7 @@ void apply_join_conditions(const select_draft& draft);
 void resolve_column_numbers(const select_draft& draft);
 void analyse_where();
 void list_object_fields();
+void warn_of_unjoined_objects();
 void compare_order_lists();
 
 code_link new_select(code_link owner);

@@ -107,7 +107,9 @@ static void complete_select(const select_draft& draft) {
     list_object_fields();
     check_hidden_columns();
     warn_of_hidden_columns();
-    if (errflg == 0) compare_order_lists();
+    if (errflg != 0) return;
+    warn_of_unjoined_objects();
+    compare_order_lists();
 }
 
 // --- UNION ---

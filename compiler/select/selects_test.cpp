@@ -104,7 +104,10 @@ static std::string compiled(const std::string& statement, const std::string& rou
     const std::string text = definitions + routine + statement + " DETAIL SET n = m END-SELECT END";
     std::string messages = messages_of(text);
     if (const std::size_t gap = messages.find("R  "); gap != messages.npos) messages.erase(gap + 1, 1);
-    if (!messages.empty()) return messages;
+    // Few of these statements join their objects, which they are not about.
+    const bool only_unjoined =
+        messages.starts_with("WARNING  Not joined") && messages.find(';') == messages.npos;
+    if (!messages.empty() && !only_unjoined) return messages;
     const test_source source(text);
     return described(get_code(find_operation(source, op_select), op_select_operands::select));
 }
