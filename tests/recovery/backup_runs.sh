@@ -141,3 +141,16 @@ if PATH=$work/busy:$PATH "$backup" "$log" 2> "$work/said"; then exit 1; fi
 grep -q "somebody has changed data" "$work/said"
 cp numbers.dat "$work/wanted"
 restored "a backup at work"
+
+# A program that comes while the files are moved away would go on changing the old one.
+rm "$work/busy/tar"
+cat > "$work/busy/mv" <<'end'
+#!/usr/bin/env bash
+PATH=${PATH#*:}
+if [ -e numbers.idx ] && exec 8< numbers.idx && flock -n 8; then sleep 10 > /dev/null 2>&1 & fi
+mv "$@"
+end
+chmod +x "$work/busy/mv"
+if PATH=$work/busy:$PATH "$backup" -r > "$work/said" 2>&1; then exit 1; fi
+grep -q "numbers.idx is open" "$work/said"
+restored "a program during a restore"
