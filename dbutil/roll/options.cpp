@@ -18,11 +18,12 @@ roll_options options;
     const char* name = options.program.c_str();
     std::fprintf(stderr,
                  "Usage: %s -f|F [-x] [-s] [-d <dir-path>] [log-file-name]\r\n"
+                 "       %s -f|F [-x] [-d <dir-path>] [-p <prefix>] [-o <place>] [log-file-name]\r\n"
                  "       %s -m server [-x] [log-file-name]\r\n"
                  "       %s -b [-x] [log-file-name]\r\n"
                  "       %s -c|C [-x]\r\n"
                  "       %s -e [log-file-name]   (where the log ends, and what is open there)\r\n",
-                 name, name, name, name, name);
+                 name, name, name, name, name, name);
     std::exit(-1);
 }
 
