@@ -83,6 +83,16 @@ TEST_F(builder_program, the_editor_gets_the_saved_text_and_its_changes_are_read)
     EXPECT_EQ(file(), "nonsense\n");
 }
 
+TEST_F(builder_program, a_warning_of_the_runner_is_shown_and_the_enquiry_saved) {
+    terminal user = open("select cust-name order-no from customers, orders\n");
+    add_comment(user);
+    press(user, cancel, "Save changes ?");
+    press(user, "y", "Not joined by 'cust-no'");
+    user.type(enter);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_TRUE(file().starts_with("// New\n"));
+}
+
 TEST_F(builder_program,
        a_closed_enquiry_stays_closed_when_a_colleague_puts_his_copy_there_while_it_is_edited) {
     const std::string test = (book.directory / "test.enq").string();

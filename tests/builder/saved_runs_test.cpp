@@ -199,10 +199,10 @@ TEST_F(saved_enquiries, run_unless_the_check_before_saving_objects) {
         const std::string text = enquiry_text();
         SCOPED_TRACE(text);
         EXPECT_TRUE(is_readable(text, error_reports::none));
-        const std::optional<std::string> objection = runner_objection();
-        EXPECT_EQ(objection.has_value(), is_wrong) << objection.value_or("");
-        if (objection)
-            EXPECT_PRED_FORMAT2(testing::IsSubstring, *objection, complaint_of_a_run(text));
+        const objection found = runner_objection().value_or(objection{"", true});
+        EXPECT_EQ(!found.is_warning, is_wrong) << found.text;
+        if (!found.is_warning)
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, found.text, complaint_of_a_run(text));
         else
             EXPECT_EQ(complaint_of_a_run(text), "");
     }

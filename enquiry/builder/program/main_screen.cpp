@@ -35,10 +35,10 @@ bool reads_back(const std::string& enquiry) {
 }
 
 bool runs_or_is_wanted() {
-    const std::optional<std::string> objection = runner_objection();
-    if (!objection) return true;
-    dispmsg("%s", objection->c_str());
-    return confirm(text_of(text::save_all_the_same), false) == confirm_yes;
+    const std::optional<objection> found = runner_objection();
+    if (!found) return true;
+    dispmsg("%s", found->text.c_str());
+    return found->is_warning || confirm(text_of(text::save_all_the_same), false) == confirm_yes;
 }
 
 bool save_enquiry() {

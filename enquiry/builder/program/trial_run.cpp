@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <sstream>
+#include <vector>
 
 #include "display/process/pager.h"
 #include "enquiry/builder/builder_texts.h"
@@ -51,28 +52,34 @@ static std::string directory_for_copy() {
     return directory.empty() ? "." : directory;
 }
 
+constexpr std::string_view warning = "WARNING  ";
+
 // Without file and line, which are those of a text that the user doesn't see.
-static std::string first_error(const std::string& output) {
+static std::string first_report(const std::string& output, bool of_warnings) {
+    const auto kinds =
+        of_warnings ? std::vector{warning} : std::vector<std::string_view>{"ERROR  ", "FATAL  "};
     std::string last;
     std::istringstream lines(output);
     for (std::string line; std::getline(lines, line);) {
-        for (const std::string_view kind : {"ERROR  ", "FATAL  "})
+        for (const std::string_view kind : kinds)
             if (const std::size_t at = line.find(kind); at != line.npos) return line.substr(at + kind.size());
         if (!trimmed(line).empty()) last = trimmed(line);
     }
     return last;
 }
 
-std::optional<std::string> runner_objection() {
+std::optional<objection> runner_objection() {
     if (enq.objects.empty()) return std::nullopt;
     const scoped_value<std::string> without_union(enq.union_part, {});
     const std::string cant_check = text_of(builder_text::cant_check);
     enquiry_copy copy;
-    if (!copy.write(directory_for_copy(), enquiry_text())) return cant_check + ": " + std::strerror(errno);
+    if (!copy.write(directory_for_copy(), enquiry_text()))
+        return objection{cant_check + ": " + std::strerror(errno)};
     std::string output;
-    if (run_for_output({builder.runner, "-bc", copy.path}, output) == 0) return std::nullopt;
-    const std::string error = first_error(output);
-    return error.empty() ? cant_check : error;
+    const bool runs = run_for_output({builder.runner, "-bc", copy.path}, output) == 0;
+    if (runs && output.find(warning) == output.npos) return std::nullopt;
+    const std::string report = first_report(output, runs);
+    return objection{report.empty() ? cant_check : report, runs};
 }
 
 }  // namespace zorenq

@@ -8,6 +8,10 @@ namespace zorenq {
 
 // The first thing that the runner has against the model, or why it could not be asked. No INPUT is asked for
 // and no record is read. A union, which the runner never takes, is left out of the question.
-std::optional<std::string> runner_objection();
+struct objection {
+    std::string text;
+    bool is_warning = false;
+};
+std::optional<objection> runner_objection();
 
 }  // namespace zorenq
