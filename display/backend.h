@@ -73,7 +73,10 @@ int di_curses_clear_area(di_window* window, int row, int col, int rows, int cols
 void di_curses_move(di_window* window);
 void di_curses_refresh(di_window* window);
 void di_curses_refresh_all(int clear);
-int di_curses_input(di_field* field, std::span<char> buffer, int length);
+// Among the flags of an entry: on a terminal its length is in columns, and the buffer has room for any
+// letters.
+inline constexpr int di_in_by_columns = 0x40;
+int di_curses_input(di_field* field, std::span<char> buffer, int length, int flags);
 int di_curses_input_char(di_window* window);
 int di_curses_button(di_window* window, di_key current);
 int di_curses_get_fld_text(di_field* field, std::span<char> buffer);

@@ -195,7 +195,7 @@ int di_input_fp(di_window* window, std::uint32_t flags, double row, double col, 
     if (!field || !di_back_end().input_field) return di_key_cancel;
     attach_help_line(field);
     const int result = read_entry(field, edited, input_flags, [&] {
-        return di_back_end().input_field(field, edited.text, edited.length, input_flags & di_in_client_bits);
+        return di_back_end().input_field(field, edited.text, edited.length, input_flags);
     });
     if (field->window == _msg_win) clrmsg();
     return finish_input(window, result);

@@ -64,8 +64,7 @@ const di_back_end_operations di_character_back_end = {
             col = curscr->cur_col;
         },
     .set_terminal_cursor = record_cursor,
-    .input_field = [](di_field* field, std::span<char> buffer, int length,
-                      int) { return di_curses_input(field, buffer, length); },
+    .input_field = di_curses_input,
     .input_grid_column = nullptr,
     .input_char = di_curses_input_char,
     .button = di_curses_button,

@@ -302,7 +302,7 @@ int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer
     return result;
 }
 
-int di_curses_input(di_field* field, std::span<char> buffer, int length) {
+int di_curses_input(di_field* field, std::span<char> buffer, int length, int flags) {
     WINDOW* body = field->window->body;
     if (!body) return di_key_cancel;
     if (!is_in_sight(field->window, field->row, shown_col(field))) {
@@ -315,7 +315,10 @@ int di_curses_input(di_field* field, std::span<char> buffer, int length) {
     if (_batched) must_backout = 1;
     if (!field->help.empty()) info_str(field->help);
     const bool no_echo = field->flags & di_fld_no_echo;
-    const int maximum = std::clamp(length, 0, std::min(longest_entry, static_cast<int>(buffer.size())));
+    constexpr int longest_letter = 4;
+    const bool by_columns = flags & di_in_by_columns;
+    const int maximum = std::clamp(by_columns ? length * longest_letter : length, 0,
+                                   std::min(longest_entry, static_cast<int>(buffer.size())));
     std::string text =
         no_echo ? "" : std::string(whole_characters(field->text, static_cast<std::size_t>(maximum)));
     draw_field_line(body, field->row, shown_col(field), shown_width(field), text, editing_attributes());
@@ -324,6 +327,7 @@ int di_curses_input(di_field* field, std::span<char> buffer, int length) {
                        .start = shown_col(field),
                        .width = shown_width(field),
                        .maximum = maximum,
+                       .most_columns = by_columns ? length : maximum,
                        .old = text};
     const scoped_value secret(current_input.no_echo, no_echo);
     const int result = edit_line(editor, buffer, false, nullptr);

@@ -65,6 +65,7 @@ static int input_text(std::string_view command, di_field* field, int row, std::s
 constexpr std::size_t short_text = 40;
 
 int di_serv_input(di_field* field, std::span<char> buffer, int length, int flags) {
+    flags &= di_in_client_bits;
     return input_text("if", field, 0, buffer, length, flags);
 }
 

@@ -6,6 +6,7 @@
 
 #include "display/character/character.h"
 #include "display/internal.h"
+#include "display/text_width.h"
 #include "display/widgets/dialogs.h"
 #include "display/widgets/menu_buttons.h"
 #include "display/widgets/moves.h"
@@ -124,12 +125,15 @@ int form_input::read() {
     scoped_value<std::int16_t> help_key(return_help_key, entry.lookup ? 1 : 0);
     shown = shown_value(entry);
     if (one_line) activate_field(find_field(window, di_input_field, 0, entry.row, entry.col), shown, 1);
-    const int length = entry.input_length < 1 ? std::max(entry.width - 1, static_cast<int>(shown.size()))
-                                              : entry.input_length;
+    constexpr std::size_t longest_letter = 4;
+    const bool by_columns = entry.input_length < 1;
+    const int length = by_columns ? std::max(entry.width - 1, text_width(shown)) : entry.input_length;
+    const std::size_t room = static_cast<std::size_t>(length) * (by_columns ? longest_letter : 1);
     typed = shown;
-    typed.resize(std::max(static_cast<std::size_t>(length), shown.size()) + 1);  // with a NUL behind the text
+    typed.resize(std::max(room, shown.size()) + 1);  // with a NUL behind the text
     return di_input_ex(window, 0, entry.row, entry.col, typed, length,
-                       mandatory ? di_in_mandatory : di_in_keep_text, height_of(entry), entry.width - 1);
+                       (mandatory ? di_in_mandatory : di_in_keep_text) | (by_columns ? di_in_by_columns : 0),
+                       height_of(entry), entry.width - 1);
 }
 
 // The workstation client names the button, after a typed text as a pending key; a terminal gives a place.

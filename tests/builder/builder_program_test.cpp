@@ -93,6 +93,17 @@ TEST_F(builder_program, a_warning_of_the_runner_is_shown_and_the_enquiry_saved) 
     EXPECT_TRUE(file().starts_with("// New\n"));
 }
 
+TEST_F(builder_program, has_room_for_as_many_letters_as_columns) {
+    book.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    environment["LC_ALL"] = "C.UTF-8";
+    const std::string comment = "Покупатели по городам, с суммами и датами заказов";
+    terminal user = open(towns);
+    user.wait_for(main_screen);
+    press(user, "c", "COMMENTS");
+    leave(user, "c" + comment + finish, "COMMENTS");
+    EXPECT_TRUE(save(user).starts_with("// " + comment + "\n")) << file();
+}
+
 TEST_F(builder_program,
        a_closed_enquiry_stays_closed_when_a_colleague_puts_his_copy_there_while_it_is_edited) {
     const std::string test = (book.directory / "test.enq").string();
