@@ -65,16 +65,20 @@ struct shown_input {
     const std::uint8_t* table;
     op_link routine, object;  // whose field it is, and the file of its record
 
-    bool is_in_loop() const { return input.element != 0 && input.has(accept_rec::conditional); }
     bool is_of_this_record() const {
         const bool is_there =
             table == head && (routine == scr->routine || !is_local(table_at(input.field())));
         return is_there && (object == 0 || object == table_get(scr->routine, screen_rec::s_primary));
     }
-    // The condition of a loop's line asks for the line that the loop is at.
+    // The WHEN of a loop's line asks for the line that the loop is at, and another routine's may ask for
+    // fields that have ended with it.
+    bool has_condition() const {
+        const bool is_in_loop = input.element != 0 && input.has(accept_rec::conditional);
+        return !is_in_loop && (routine == scr->routine || table_get(routine, screen_rec::s_locsize) == 0);
+    }
     bool has_changed() const {
         return value != stored_value(input) ||
-               (!is_in_loop() && applies != condition_holds(input.get(accept_rec::when)));
+               (has_condition() && applies != condition_holds(input.get(accept_rec::when)));
     }
 };
 
@@ -135,7 +139,7 @@ void show_changed_fields() {
     for (di_field* const field : fields_drawn_before(UINT32_MAX))
         if (auto shown = changed_input(field)) changed.emplace_back(place_of(*field), std::move(*shown));
     for (const auto& [place, shown] : changed) {
-        if (!shown.is_in_loop()) {
+        if (shown.has_condition()) {
             show_field(shown.input, false);
         } else if (di_field* const line =
                        data_field_at({std::get<1>(place), std::get<2>(place)}, di_text_field)) {
