@@ -18,3 +18,13 @@ std::string part_as_it_stands(std::string_view value, bool is_folder) {
 std::string as_it_stands(std::string_view name) {
     return part_as_it_stands(name, name.find('/') != name.npos);
 }
+
+std::string as_given(std::string_view text) {
+    std::string name;
+    while (!text.empty()) {
+        if (text.starts_with("$$") || text.starts_with("$\\")) text.remove_prefix(1);
+        name += text[0];
+        text.remove_prefix(1);
+    }
+    return name;
+}

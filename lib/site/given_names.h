@@ -10,3 +10,4 @@
 std::string as_it_stands(std::string_view name);
 // A part of a name. `is_folder`: a variable at its beginning counts.
 std::string part_as_it_stands(std::string_view part, bool is_folder);
+std::string as_given(std::string_view text);  // the name that has become such a text

@@ -2,11 +2,13 @@
 #include <cstring>
 
 #include "dbaccess/dbaccess.h"
+#include "lib/site/given_names.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/number_tables.h"
 #include "lib/values/value_format.h"
 #include "runtime/functions/built_in.h"
+#include "runtime/functions/file_names.h"
 
 static field_argument field_at(int entry, bool of_row = false) {
     return fn_hooks.get_fld_info(static_cast<std::uint32_t>(stack[entry].number), of_row);
@@ -146,9 +148,13 @@ static void get_field_value_numeric(int at, int) {
 static const object_info& object_of(int entry) {
     return db_current->object(static_cast<std::uint32_t>(stack[entry].number));
 }
+// As the name for another object it leads to the same file.
 static void file_name(int at, int) {
     const object_info& object = object_of(at);
-    give_text(at, object.name ? *object.name : object.layout.file, column_type::string);
+    const std::string& name = object.name ? *object.name : object.layout.file;
+    if (!file_name_scope::current) return give_copy(at, as_given(name), column_type::string);
+    give_text(at, name, column_type::string);
+    file_name_scope::current->note_done(name);
 }
 static void file_version(int at, int) {
     const object_info& object = object_of(at);

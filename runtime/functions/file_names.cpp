@@ -11,5 +11,5 @@ bool file_name_scope::is_done(std::string_view text) const {
     const char* const at = text.data();
     const bool is_programs =
         std::greater_equal<>()(at, program.data()) && std::less<>()(at, program.data() + program.size());
-    return is_programs || std::ranges::find(joined, at) != joined.end();
+    return is_programs || std::ranges::find(done, at) != done.end();
 }

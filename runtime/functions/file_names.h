@@ -16,10 +16,12 @@ class file_name_scope {
 
     static inline file_name_scope* current = nullptr;
     bool is_done(std::string_view text) const;  // no value
-    void note_joined(const char* text) { joined.push_back(text); }
+    void note_done(std::string_view text) {
+        if (!text.empty()) done.push_back(text.data());  // else the next text may stand there
+    }
 
   private:
     file_name_scope* outer;
     std::string_view program;
-    std::vector<const char*> joined;  // where parts of the name stand that are done
+    std::vector<const char*> done;  // where parts of the name stand that are no values
 };

@@ -30,7 +30,7 @@ static void join_file_name(file_name_scope& scope, int at, int count, bool trimm
         name += scope.is_done(part) ? std::string(part) : part_as_it_stands(part, name.empty());
     }
     give_copy(at, std::string_view(name).substr(0, longest_expr_text));
-    scope.note_joined(stack_text(at).data());
+    scope.note_done(stack_text(at));
 }
 
 // Joined aside, because the buffer may hold the arguments, too.
