@@ -174,8 +174,9 @@ struct di_field {
     di_field_type type = di_any_type;
     std::uint32_t client_id = 0;
     std::uint8_t cached_row = 0;
-    std::string text;             // what the back end last stored, see di_serv_fld_data
-    std::uint32_t drawn_for = 0;  // as di_drawing_for was when the field was last drawn; a 0 leaves it
+    std::string text;                    // what the back end last stored, see di_serv_fld_data
+    std::uint32_t drawn_for = 0;         // as di_drawing_for was when the field was last drawn; a 0 leaves it
+    std::shared_ptr<const void> source;  // the caller's own note on the text, until another one comes
 };
 
 // A caller's own number for what it is drawing now, so that it finds it again; 0 = none.

@@ -172,13 +172,14 @@ di_field* define_field_fp(di_field_type type, di_window* window, di_key key, std
 
 std::uint32_t di_drawing_for;
 
-static void note_drawn(di_field* field) {
+static void note_drawn(di_field* field, di_text text) {
     if (di_drawing_for != 0) field->drawn_for = di_drawing_for;
+    if (text.given()) field->source.reset();
 }
 
 di_field* activate_field(di_field* field, di_text text, int focus) {
     if (!field) return nullptr;
-    note_drawn(field);
+    note_drawn(field, text);
     if (_batched) {
         di_batch_text(field->window, field->row_fp, field->col_fp, text);
         return field;
@@ -206,7 +207,7 @@ static std::uint16_t change_colour(const di_field& field, std::uint16_t& stored,
 di_field* update_field_fp(di_field* field, int mode, std::uint32_t bits, double row, double col,
                           std::uint16_t foreground, std::uint16_t background, di_text text) {
     if (!field) return nullptr;
-    if (text.given()) note_drawn(field);
+    if (text.given()) note_drawn(field, text);
     const bool moves = row >= 0 && col >= 0 && !(di_same(row, field->row_fp) && di_same(col, field->col_fp));
     if ((mode & di_upd_move) && moves) {
         const std::string shown(text);  // the text may be this field's, which the new one can cover

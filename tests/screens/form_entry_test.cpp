@@ -611,6 +611,26 @@ TEST(form_entry, shows_at_the_question_what_statements_have_set_on_the_other_pag
     user.type(cancel + cancel);
 }
 
+TEST(form_entry, leaves_at_the_question_what_has_taken_another_fields_place) {
+    const customers shop(2, R"(
+        FIELD limit PIC 999
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            SET limit = 5
+            ACCEPT code @ 2,10 HELP "Code?"
+            IF code < 15 ACCEPT credit @ 3,10 ELSE DISPLAY limit @ 3,10 END-IF
+            ACCEPT town @ 4,10 HELP "Town?" VALIDATIONS SET credit = 99 END-VALIDATIONS
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "f20\r", "town20");
+    press(user, "c", "Code?");
+    press(user, enter, "Town?");
+    press(user, "Ulm\r", "Confirm (Y/N)?");
+    EXPECT_EQ(user.text(2, 9, 3), "  5") << user.screen();
+    user.type(cancel + cancel);
+}
+
 // Whose fields are the library's own.
 TEST(form_entry, comes_back_to_a_page_from_a_library) {
     const customers shop(1, "PROCEDURE main END-PROCEDURE");

@@ -164,7 +164,7 @@ static void draw(const accept_desc& input, shown_field& shown, bool resend, bool
         update_field(field, di_upd_resend, 0, -1, -1, text);
     else
         activate_field(field, text);
-    if (shown.text && is_stored) note_shown(field, input);
+    if (shown.text && is_stored) note_shown(field, input, shown.applies);
     if (input.help && field->type == di_input_field) di_field_help(field, *input.help);
 }
 

@@ -1,8 +1,6 @@
 #include "runtime/screens/showing/record_fields.h"
 
-#include <map>
-#include <optional>
-#include <tuple>
+#include <memory>
 #include <utility>
 
 #include "runtime/screens/entry/accept_desc.h"
@@ -84,13 +82,6 @@ struct shown_input {
 
 }  // namespace
 
-using field_place = std::tuple<const di_window*, double, double>;
-static std::map<field_place, shown_input> inputs_in_sight;
-
-static field_place place_of(const di_field& field) {
-    return {field.window, field.row_fp, field.col_fp};
-}
-
 void remove_other_records(std::uint32_t around) {
     const std::vector<di_field*> left_over =
         fields_drawn_before(around > scr->drawn_before ? around : di_drawing_for);
@@ -100,7 +91,6 @@ void remove_other_records(std::uint32_t around) {
 
 void clear_drawn_values() {
     for (di_field* const field : fields_drawn_before(UINT32_MAX)) {
-        inputs_in_sight.erase(place_of(*field));
         if (field->type == di_input_field) update_field(field, 0, 0, -1, -1, "");
         if (field->type == di_text_field && !(field->flags & di_fld_dim)) destroy_field(field);
     }
@@ -115,36 +105,30 @@ static std::string text_in_sight(di_field* field) {
     return zorclient_mode ? field->text : di_get_field_text(field);
 }
 
-void note_shown(di_field* field, const accept_desc& input) {
+void note_shown(di_field* field, const accept_desc& input, bool applies) {
     if (input.has(accept_rec::blank | accept_rec::from_display)) return;
     accept_desc shown = of_this_element(input);
     checked_value value = stored_value(shown);
-    inputs_in_sight.insert_or_assign(
-        place_of(*field), shown_input{std::move(shown), std::move(value),
-                                      condition_holds(input.get(accept_rec::when)), text_in_sight(field),
-                                      head, scr->routine, table_get(scr->routine, screen_rec::s_primary)});
-}
-
-static std::optional<shown_input> changed_input(di_field* field) {
-    const auto known = inputs_in_sight.find(place_of(*field));
-    if (known == inputs_in_sight.end()) return std::nullopt;
-    const shown_input& shown = known->second;
-    if (!shown.is_of_this_record() || text_in_sight(field) != shown.text || !shown.has_changed())
-        return std::nullopt;
-    return shown;
+    field->source = std::make_shared<const shown_input>(
+        shown_input{std::move(shown), std::move(value), applies, text_in_sight(field), head, scr->routine,
+                    table_get(scr->routine, screen_rec::s_primary)});
 }
 
 void show_changed_fields() {
-    std::vector<std::pair<field_place, shown_input>> changed;
-    for (di_field* const field : fields_drawn_before(UINT32_MAX))
-        if (auto shown = changed_input(field)) changed.emplace_back(place_of(*field), std::move(*shown));
-    for (const auto& [place, shown] : changed) {
-        if (shown.has_condition()) {
-            show_field(shown.input, false);
+    std::vector<std::shared_ptr<const shown_input>> changed;
+    for (di_field* const field : fields_drawn_before(UINT32_MAX)) {
+        auto shown = std::static_pointer_cast<const shown_input>(field->source);
+        if (shown && shown->is_of_this_record() && text_in_sight(field) == shown->text &&
+            shown->has_changed())
+            changed.push_back(std::move(shown));
+    }
+    for (const auto& shown : changed) {
+        if (shown->has_condition()) {
+            show_field(shown->input, false);
         } else if (di_field* const line =
-                       data_field_at({std::get<1>(place), std::get<2>(place)}, di_text_field)) {
-            activate_field(line, put_field(shown.input));
-            note_shown(line, shown.input);
+                       data_field_at(in_window(shown->input.row, shown->input.column), di_text_field)) {
+            activate_field(line, put_field(shown->input));
+            note_shown(line, shown->input, shown->applies);
         }
     }
     if (!changed.empty()) refresh_window();

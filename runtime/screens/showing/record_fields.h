@@ -21,5 +21,5 @@ void leave_drawn_to_caller();
 
 // Each field knows the input whose value it shows. Whatever has changed that value since, statements, a list
 // or another page, the user sees it before he confirms it.
-void note_shown(di_field* field, const accept_desc& input);
+void note_shown(di_field* field, const accept_desc& input, bool applies);
 void show_changed_fields();
