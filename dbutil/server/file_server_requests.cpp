@@ -115,7 +115,7 @@ static void enter_first_directory(const std::string& directory) {
 static std::string get_path(std::string_view name) {
     if (!name.starts_with('/') && !_zor_cwd.empty()) {
         server_state.get_first_directory = false;
-        return data_directory() + '/' + std::string(name);
+        return std::filesystem::path(data_directory()).append(name).lexically_normal();
     }
     std::string path(name);
     if (server_state.get_first_directory) {

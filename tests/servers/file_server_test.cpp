@@ -99,6 +99,8 @@ TEST_F(file_server, opens_a_file_under_just_its_name) {
         EXPECT_GT(client.open(name, 20, mode_create, 'T'), 0);
         EXPECT_TRUE(std::filesystem::exists(data / name)) << name;
     }
+    EXPECT_GT(client.open("none/../z", 20, mode_create, 'T'), 0);  // the log, too, has the shortest name
+    EXPECT_TRUE(std::filesystem::exists(data / "z"));
 }
 
 TEST_F(file_server, neither_makes_nor_removes_files_of_a_read_only_database) {
