@@ -16,6 +16,7 @@
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
+#include "lib/site/given_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -299,7 +300,7 @@ static bool take_temp_name(object_info& object) {
         iserrno = errno;
         return false;
     }
-    object.name = answer.text;
+    object.name = as_it_stands(answer.text);
     return true;
 }
 
