@@ -43,6 +43,7 @@ gives 'select c.town o.order-no from c = customers, o = orders where c.cust-no =
 gives 'select cust-no order-no from customers outer orders where town <> "Hull"' '1001|2/1001|6/1003|0/0'
 says 'select * from customers orders where order-no = 1' \
     "Not joined by 'cust-no', so all pairs come - 'customers, orders'/1001|*/1002|*/1003|*/0"
+gives 'select order-no from customers, orders where customers.cust-no = 1001 and orders.cust-no = 1001' 2/6/0
 gives 'select orders.order-no l.item-no from orders l = order-lines
        where orders.order-no between l.order-no and l.order-no and orders.order-no = 1' '1|B-100/1|N-100/0'
 gives 'select cust-no note from customers outer plans where note = cust-name' '1001|Baker/1002|Harbou/1003|Mill L/0'

@@ -51,6 +51,13 @@ class joined_groups {
 
 }  // namespace
 
+// Who names it with the prefix of each object wants all pairs, or has chosen their records.
+static bool is_named_of(const query_head& head, const query_object* object, std::string_view name) {
+    return std::ranges::any_of(head.fields, [&](const query_field* field) {
+        return field->object == object && field->name == name && !field->prefix.empty();
+    });
+}
+
 void warn_of_unjoined_objects(const query_head& head) {
     if (head.objects.size() < 2 || head.is_correlated) return;
     joined_groups groups(head);
@@ -62,6 +69,7 @@ void warn_of_unjoined_objects(const query_head& head) {
             };
             const auto common = std::ranges::find_if(object->layout.fields, is_common);
             if (common == object->layout.fields.end()) continue;
+            if (is_named_of(head, object, common->name) && is_named_of(head, other, common->name)) continue;
             warn_msg("Not joined by '" + std::string(common->name) + "', so all pairs come",
                      object->name + ", " + other->name);
             groups.join(object, other);
