@@ -389,6 +389,20 @@ TEST(field_entry, goes_back_over_fields_that_cannot_be_entered_also_from_the_con
     user.wait_for("<2307>");
 }
 
+TEST(field_entry, a_confirmation_made_for_a_wider_terminal_can_be_answered) {
+    screen_program program(R"(
+        FIELD a PIC 9
+        PROCEDURE main
+            ACCEPT a @ 2,10
+            CONFIRM @ 23,62 CONFIRMED MESSAGE "<" a ">" END-CONFIRM
+        END-PROCEDURE)");
+    terminal user({"env", "-C", program.directory, zorspl_with_controls_path, "main"},
+                  {.cols = 70, .environment = {{"TALVEN", program.installation}}});
+    expect_cursor(user, "7\r", 23, 70);
+    user.type("y\r");
+    user.wait_for("<7>");
+}
+
 TEST(field_entry, the_arrows_follow_the_places_of_fields_in_a_correction) {
     screen_program program(R"(
         FIELD a PIC X OCCURS 7

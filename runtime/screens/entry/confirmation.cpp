@@ -68,7 +68,7 @@ static confirm_answer ask_in_box(const question& asked) {
 
 // --- on a terminal ---
 
-static di_window* open_prompt(const question& asked, int width) {
+static di_window* open_prompt(const question& asked, int width, int answer_column) {
     const int length = text_width(asked.text);
     int row = main_win->height - 1, column = main_win->width - length - 6;
     if (asked.custom && asked.custom->row != 0 && asked.custom->col != 0) {
@@ -78,8 +78,9 @@ static di_window* open_prompt(const question& asked, int width) {
         row = row_col_int(table_get(asked.record, confirm_rec::row)) + scr->row;
         column = row_col_int(table_get(asked.record, confirm_rec::column)) + scr->column;
     }
+    const int last = main_win->width - answer_column - 1;  // a place made for a wider terminal
     return define_window(scr->window, di_win_frameless, 1, width, std::max(row - 1, 0),
-                         std::max(column - 2, 0));
+                         std::max(std::min(column - 2, last), 0));
 }
 
 // None when the question must be asked again.
@@ -112,13 +113,15 @@ static confirm_answer ask_on_line(question asked) {
     if (asked.text.empty()) asked.text = text_of(runtime_text::confirm_question);
     const bool with_text = !asked.has(confirm_rec::no_prompt);
     const int length = text_width(asked.text);
-    di_window* const window = main_win ? open_prompt(asked, with_text ? length + 7 : 3) : nullptr;
+    const int answer_column = with_text ? length + 3 : 2;
+    di_window* const window =
+        main_win ? open_prompt(asked, with_text ? length + 7 : 3, answer_column) : nullptr;
     if (!window) miscerror("Can't allocate window for CONFIRM - aborting");
     std::optional<confirm_answer> answer;
     if (activate_window(window) < 0) answer = confirm_go_back;
     while (!answer) {
         if (with_text) disp_text(window, di_fld_right | di_fld_dim, 0, 2, asked.text);
-        answer = read_answer(asked, window, with_text ? length + 3 : 2);
+        answer = read_answer(asked, window, answer_column);
     }
     destroy_window(window);
     return *answer;
