@@ -1,5 +1,8 @@
 #include "lib/site/given_names.h"
 
+#include <algorithm>
+#include <cctype>
+
 std::string part_as_it_stands(std::string_view value, bool is_folder) {
     std::string text;
     const bool has_variable =
@@ -27,4 +30,15 @@ std::string as_given(std::string_view text) {
         text.remove_prefix(1);
     }
     return name;
+}
+
+std::string with_closed_variable(std::string_view beginning) {
+    std::string text(beginning);
+    const std::size_t mark = text.rfind('$');
+    if (mark == text.npos || mark + 1 == text.size()) return text;
+    const bool is_escaped = (mark - (text.find_last_not_of('$', mark) + 1)) % 2 != 0;
+    const auto in_name = [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)); };
+    if (is_escaped || !std::all_of(text.begin() + static_cast<std::ptrdiff_t>(mark) + 1, text.end(), in_name))
+        return text;
+    return text.insert(mark + 1, 1, '{') += '}';
 }

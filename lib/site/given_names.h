@@ -11,3 +11,6 @@ std::string as_it_stands(std::string_view name);
 // A part of a name. `is_folder`: a variable at its beginning counts.
 std::string part_as_it_stands(std::string_view part, bool is_folder);
 std::string as_given(std::string_view text);  // the name that has become such a text
+// The beginning of a name, out of a program's text: a variable at its end, as in "bill_$SHOP", doesn't go on in
+// the value behind it.
+std::string with_closed_variable(std::string_view beginning);

@@ -155,16 +155,13 @@ std::string findfile(std::string_view name, std::string_view search_path) {
 }
 
 // A plain $NAME runs to the next separator; where nothing is called so, as in orders$YEAR.csv, to its last
-// letter.
+// letter, also while YEAR isn't set.
 static std::string_view plain_name(std::string_view source) {
-    const auto has_value = [](std::string_view name) {
-        return !environment_text(std::string(name).c_str()).empty();
-    };
     const std::string_view whole = source.substr(0, source.find_first_of("/\\"));
+    if (!environment_text(std::string(whole).c_str()).empty()) return whole;
     const auto end = std::ranges::find_if_not(
         whole, [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)); });
-    const std::string_view word = whole.substr(0, static_cast<std::size_t>(end - whole.begin()));
-    return !has_value(whole) && has_value(word) ? word : whole;
+    return whole.substr(0, static_cast<std::size_t>(end - whole.begin()));
 }
 
 // Takes a '$' reference off the source and appends its value. A plain one that stands first and has no value
@@ -189,7 +186,8 @@ static void expand_variable(std::string_view& source, std::string& path) {
     }
     if (name.empty()) return;
     const std::string value = environment_text(std::string(name).c_str());
-    if (value.empty() && plain && path.empty())
+    const bool is_folder = source.empty() || is_separator(source[0]);
+    if (value.empty() && plain && path.empty() && is_folder)
         path = _zor_cwd.empty() ? "." : data_directory();
     else
         path += value;

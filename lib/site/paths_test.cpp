@@ -42,6 +42,8 @@ TEST_F(paths, variables_are_expanded_and_relative_paths_lie_in_the_data_director
                  {"", "x$ZZ_HOME.csv", "x/u/ann.csv"},
                  {"/d", "$ZZ_NONE/x", "/d/x"},
                  {"", "$ZZ_NONE/x", "x"},
+                 {"/d", "x$ZZ_NONE-1.csv", "/d/x-1.csv"},
+                 {"/d", "$ZZ_NONE.csv", "/d/.csv"},
                  {"/d", "a/../b", "/d/b"},
                  {"/d", "host1:data", "host1:data"},
                  {"srv:/d", "b", "srv:/d/b"}};
@@ -65,6 +67,12 @@ TEST_F(paths, a_name_that_others_may_have_chosen_stays_as_it_is) {
     }
     EXPECT_EQ(swap_environ(as_it_stands("$ZZ_HOME/x")), "/u/ann/x");
     EXPECT_EQ(swap_environ("./srv:x"), "./srv:x");  // no host
+    const std::pair<const char*, const char*> beginnings[] = {{"x$ZZ_HOME", "x${ZZ_HOME}"},
+                                                              {"x$$ZZ", "x$$ZZ"},
+                                                              {"$$$ZZ", "$$${ZZ}"},
+                                                              {"$ZZ/x", "$ZZ/x"},
+                                                              {"x$", "x$"}};
+    for (const auto& [text, closed] : beginnings) EXPECT_EQ(with_closed_variable(text), closed);
 }
 
 TEST_F(paths, files_are_found_along_the_path_then_in_the_installation) {

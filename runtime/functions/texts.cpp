@@ -27,7 +27,7 @@ static void join_file_name(file_name_scope& scope, int at, int count, bool trimm
     std::string name;
     for (int entry = at; entry < at + count; ++entry) {
         const std::string_view part = joined_text(entry, longest_expr_text, trimmed);
-        name += scope.is_done(part) ? std::string(part) : part_as_it_stands(part, name.empty());
+        name += scope.is_done(part) ? with_closed_variable(part) : part_as_it_stands(part, name.empty());
     }
     give_copy(at, std::string_view(name).substr(0, longest_expr_text));
     scope.note_done(stack_text(at));
