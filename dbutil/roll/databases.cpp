@@ -167,10 +167,21 @@ static bool is_mirrored(const std::string& first_database) {
     return log.empty() || names_log_at_hand(log) || lies_open() || has_same_only_writer(first_database);
 }
 
+// One without settings belongs to the nearest folder above it that has some, wherever a link led here.
+static void read_settings_of_database() {
+    while (access(zor_db_file, F_OK) != 0 && current_directory() != "/")
+        if (chdir("..") != 0) break;
+    read_control_file();
+}
+
 static bool is_usable(const std::string& directory) {
     const std::string before = current_directory();
-    if (chdir(directory.c_str()) != 0) return options.master.has_value();
-    read_control_file();
+    if (chdir(directory.c_str()) != 0) {
+        const std::size_t end = directory.rfind('/');  // a roll-forward makes it, as programs have done
+        const bool is_made = options.mode == roll_mode::forward && errno == ENOENT && end != 0;
+        return options.master || (is_made && end != directory.npos && is_usable(directory.substr(0, end)));
+    }
+    options.master ? read_control_file() : read_settings_of_database();
     const bool locked = _db_real_lock == db_locked, usable = options.master ? is_mirrored(before) : locked;
     if (const int error = usable && !locked ? lock_db() : 0)
         log_error(text_format("Can't lock database '%s' (errno=%d)", directory.c_str(), error));

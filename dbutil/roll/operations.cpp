@@ -217,7 +217,7 @@ static void make_folder_of(const std::string& path) {
 
 // What stands there is replaced: the new file is as private as it was, or as it was when it was made.
 void rf_build(const log_record& record, roll_file& file) {
-    if (options.master && file.state != file_state::ignored) make_folder_of(file.path);
+    if (file.state != file_state::ignored) make_folder_of(file.path);
     if (file.state == file_state::ignored || !check_db(file.path)) return;
     count_attempt(file, op_create);
     const narrower_mask mask(record.mode());

@@ -84,19 +84,33 @@ TEST_F(roll_forward, touches_only_locked_databases_that_are_wanted) {
               "old\nold\nold\n");
 }
 
-TEST_F(roll_forward, does_not_end_in_order_when_it_passes_over_a_folder_of_the_database) {
-    fs::create_directory(data + "/sub");
-    const auto write_line = [&] {
-        driver_file file{data + "/sub/text", 9};
-        return file.open(mode_create) | file.open_for_changes() | file.write("new");
+TEST_F(roll_forward, takes_a_folder_without_settings_with_the_database_around_it) {
+    const auto write_lines = [&] {
+        int result = 0;
+        for (const std::string name : {"/text", "/sub/text", "/sub/deep/text"}) {
+            fs::create_directories(fs::path(data + name).parent_path());
+            driver_file file{data + name, 9};
+            result |= file.open(mode_create) | file.open_for_changes() | file.write("new");
+        }
+        return result;
     };
-    ASSERT_EQ(wait_for(start_program(write_line)), 0);
+    ASSERT_EQ(wait_for(start_program(write_lines)), 0);
+    EXPECT_EQ(run("zorroll -F"), 1) << output;
+    const std::string lines = "cat text sub/text sub/deep/text";
     set_locked(true);
-    EXPECT_EQ(run("zorroll -F"), 1) << output;
-    fs::rename(data + "/sub", data + "x");
-    EXPECT_EQ(run("zorroll -F"), 1) << output;
-    fs::create_directories("../copy/sub");
-    EXPECT_EQ(run("cd ../copy; echo locked=x > .zor_db; zorroll -Fsd " + data + ' ' + log), 1) << output;
+    for (const char* lost : {"*/text", "text sub"}) {
+        EXPECT_EQ(run("rm -r " + std::string(lost) + "; zorroll -F"), 0) << output;
+        EXPECT_EQ(run(lines), 0);
+        EXPECT_EQ(output, "new\nnew\nnew\n") << lost;
+    }
+    fs::create_directory("../copy");
+    EXPECT_EQ(run("cd ../copy; echo locked=x > .zor_db; zorroll -Fsd " + data + ' ' + log + " && " + lines),
+              0)
+        << output;
+    // Its own settings count, and where a link leads is another place.
+    fs::copy_file(".zor_db", "sub/.zor_db");
+    EXPECT_EQ(run("sed -i /locked/d sub/.zor_db; zorroll -F"), 1) << output;
+    EXPECT_EQ(run("rm sub/.zor_db; mv sub ../moved; ln -s ../moved sub; zorroll -F"), 1) << output;
 }
 
 TEST_F(roll_forward, marks_no_transaction_that_it_has_undone_in_a_copy) {
