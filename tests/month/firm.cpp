@@ -113,7 +113,8 @@ std::string firm::handbook_commands(const std::string& page, const std::string& 
     const std::size_t start = text.find('\n' + first);
     if (start == text.npos) throw std::runtime_error(page + " has no " + first);
     const std::string commands = text.substr(start, text.find("\n```", start) - start) + '\n';
-    return std::regex_replace(commands, std::regex("/srv/firm|/opt/talven"), installation.string());
+    return std::regex_replace(commands, std::regex("/srv/firm|/opt/talven|/srv(?=/backup)"),
+                              installation.string());
 }
 
 void firm::wait_until_true(const std::string& line) const {

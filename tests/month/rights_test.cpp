@@ -113,9 +113,10 @@ struct rights : testing::Test {
                                   const std::string& then) {
         return site().as("carl", "exec 2> ~/out; (" + site().handbook_commands(page, first) + ")" + then);
     }
-    // What examples/backup says to him, and its status.
-    static std::string carl_backs_up(const std::string& words) {
-        return site().as("carl", "../programs/backup " + words + " 2>&1; echo status $?");
+    // Root types the commands of "Backups, recovery and a mirror" that begin so. What they say, and their
+    // status.
+    static std::string root_types(const std::string& first) {
+        return site().run("exec 2>&1" + site().handbook_commands("recovery.md", first) + "echo status $?");
     }
 };
 
@@ -2026,7 +2027,6 @@ true)");
 TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_others) {
     const std::string bashrc = "alias ll=ls\n", shows = "\ncat ~/.bashrc";
     site().as("carl", "echo 'alias ll=ls' > ~/.bashrc; rm -f notes.*; cp .zor_db ~/kept");
-    site().run("find . -mindepth 2 -name '*.dat' -delete");  // which a backup would miss
     const auto lay_links = [](const std::string& names) {
         site().as("ann", "for name in " + names + "; do ln -sf ~carl/.bashrc $name; done");
     };
@@ -2041,25 +2041,6 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     site().as("carl", "cd ../programs" + site().handbook_commands("installing.md", "cd ../data") + "true");
     EXPECT_EQ(site().as("carl", "cat ~/.bashrc; rm *.csv"), bashrc);
 
-    site().as("carl", "zorspl -b 0 noted");
-    const std::string log = (site().directory / "../log/books").lexically_normal(), whole = "status 0";
-    lay_links("x.dat");
-    EXPECT_HOLDS(carl_backs_up(log), "x.dat is a link");
-    site().as("ann", "rm x.dat; mv ../log/books ../log/moved");
-    lay_links("../log/books");
-    EXPECT_HOLDS(carl_backs_up(log), "status 1");
-    site().as("carl", "rm ../log/books; mv ../log/moved ../log/books; mkdir letters");
-    lay_links("letters/.zor_db letters/x");
-    EXPECT_HOLDS(carl_backs_up(log + " letters"), whole);
-    site().as("carl", "zorspl -b 0 wages");
-    lay_links(".zor_db notes.idx");
-    EXPECT_HOLDS(carl_backs_up("-r"), whole);
-    EXPECT_EQ(site().as("carl", "cat ~/.bashrc; ls -A letters"), bashrc);
-    EXPECT_EQ(
-        site().as("ann",
-                  "test -w notes.dat && cmp .zor_db ~carl/kept && stat -c %a . && grep -c 4711 notes.dat"),
-        "2770\n1\n");
-
     site().as("carl", "mkdir ~/repair; cat > ~/repair/new_prices.spl << END" +
                           site().handbook_commands("recovery.md", "FIELD article") + "END");
     lay_links(".zor_db");
@@ -2067,45 +2048,85 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     site().as("carl", "cp --remove-destination ~/kept .zor_db");
     EXPECT_HOLDS(carl_types("recovery.md", "cd ~/repair", "; stat -c '%a %n' . prices.dat"),
                  "2770 .\n660 prices.dat\n");
-    site().as("carl", "rm -r ~/backups *replaced-* letters notes.* prices.* ~/repair; : > ../log/books");
+    site().as("carl", "rm -r prices.* ~/repair; : > ../log/books");
 }
 
-TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) {
-    site().write_file("../programs/paid.spl", R"(
+TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_has_laid_there) {
+    const std::string notes = R"(
         FIELD words PIC X(21)
-        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
-        OBJECT pay TYPE ISAM FILE "pay" RECORD words END-RECORD KEY words
-        OBJECT slip TYPE TEXT FILE "slip" RECORD words END-RECORD
+        OBJECT notes TYPE ISAM FILE ")",
+                      rest = R"(" RECORD words END-RECORD KEY words
+        PROCEDURE main PARAMETERS word PIC X(21)
+          OPEN notes CREATE PERMANENT
+          SET words = word
+          INSERT notes
+        END-PROCEDURE)";
+    for (const std::string name : {"shared", "hers", "2027/bills"})
+        site().write_file("../programs/add_" + name.substr(0, 4) + ".spl", notes + name + rest);
+    const std::string bashrc = "alias ll=ls\n", whole = "status 0";
+    site().write_file("../programs/half.spl", R"(
+        OBJECT shared TYPE ISAM FILE "shared" RECORD words PIC X(21) END-RECORD KEY words
         PROCEDURE main
-          SET words = "carl earns 4711"
-          OPEN notes TRUNCATE PERMANENT OPEN pay CREATE OPEN slip CREATE
-          INSERT notes INSERT pay INSERT slip
+          TRANSACTION BEGIN
+          SET words = "half"
+          INSERT shared
+          ACCEPT words @ 3,10 TITLE "Waiting"
         END-PROCEDURE)");
-    site().write_file("../programs/rise.spl", R"(
-        OBJECT rise TYPE ISAM FILE "rise" RECORD words PIC X(21) END-RECORD KEY words
-        PROCEDURE main OPEN rise CREATE END-PROCEDURE)");
-    site().as("carl", R"(cd ../programs && zorcmp -ln paid && zorcmp -ln rise && cd ../data && rm -f notes.*
-        umask 077; zorspl -b 0 wages)");
-    site().as("ann", "umask 077; echo mine | tee hers.dat > hers.idx");
-    const std::string log = (site().directory / "../log/books").lexically_normal(), whole = "status 0";
-    EXPECT_HOLDS(carl_backs_up(log), "status 1");
-    site().as("ann", "mv hers.* ~; cd ../log; mv books kept; mkfifo books");
-    EXPECT_HOLDS(carl_backs_up(log), "Error opening log file");
-    site().as("ann", "cd ../log; mv kept books");
-    EXPECT_HOLDS(carl_backs_up(log), whole);
+    site().as("carl", R"(echo 'alias ll=ls' > ~/.bashrc; : > ../log/books; rm -f notes.*
+        cd ../programs; zorcmp -ln half || exit; for name in shar hers 2027; do zorcmp -ln add_$name || exit; done)");
+    site().as("carl", "zorspl -b 0 add_shar first");
+    site().as(
+        "ann",
+        "zorspl -b 0 add_hers first; mkdir -m 2750 letters; echo mine > letters/text; chmod 600 letters/*");
+    site().as("bob", R"(cp /bin/true sh.dat; chmod 6775 sh.dat; mkfifo pipe.dat; ln -s ~carl/.bashrc x.dat
+        mkdir sub; ln -s ~carl/.bashrc sub/.zor_db; ln -s ~carl sub/home; truncate -s 1T long.dat)");
+    const std::string lists =
+        R"(find . ! -name '*.lok' ! -name 'zorroll.log*' -printf '%p %u %g %m %y %l\n' | sort)";
+    const std::string rights_before = site().run(lists);
 
-    site().as("ann", "mv ~/hers.* .; umask 022; mkdir x.dat");  // a folder that nobody else can move out
-    site().as("carl", "umask 077; zorspl -b 0 paid; rm slip; umask 007; zorspl -b 0 rise; chmod 600 rise.*");
-    site().as("ann", "mv .zor_db ~; mkdir .zor_db");
-    EXPECT_HOLDS(carl_backs_up("-r"), whole);
-    EXPECT_EQ(
-        site().as("carl", R"(stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db
-        mv -n replaced-*/hers.* .; grep -c 4711 notes.dat pay.dat slip)"),
-        "600 notes.dat\n600 pay.dat\n600 rise.dat\n600 notes.idx\n600 pay.idx\n600 rise.idx\n600 slip\n0\n"
-        "notes.dat:1\npay.dat:1\nslip:1\n");
-    EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
-    site().as("carl", R"(: > ../log/books
-        rm -rf ~/backups replaced-* .zor_db.* x.dat* notes.* pay.* rise.* hers.* slip)");
+    // Neither a pipe nor another log in place of the settings gives a copy, or keeps root waiting.
+    for (const char* settings : {"mkfifo -m 660 .zor_db", "echo logfile=$HOME/log > .zor_db; : > ~/log"}) {
+        site().as("bob", "mv .zor_db kept; " + std::string(settings));
+        EXPECT_HOLDS(root_types("cd /srv/firm/data && [ !"), "status 2") << settings;
+        site().as("bob", "rm .zor_db; mv kept .zor_db");
+    }
+    // An open transaction is no hindrance: anybody can forge one for good.
+    {
+        terminal ann = site().at_terminal("ann", "zorspl half");
+        ann.wait_for("Waiting");
+        const std::string said = root_types("cd /srv/firm/data && [ !");
+        EXPECT_HOLDS(said, "transaction is open");
+        EXPECT_HOLDS(said, whole);
+        kill(ann.process(), SIGKILL);
+        ann.wait_for_end();
+    }
+    EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
+
+    site().as("carl", "zorspl -b 0 add_shar second");
+    site().as("ann", "zorspl -b 0 add_hers second; mkdir -m 2770 2027; zorspl -b 0 add_2027 new");
+    const std::string records = "cat shared.dat hers.dat 2027/bills.dat | tr -d '\\0'",
+                      records_before = site().run(records);
+    {
+        terminal ann = site().at_terminal("ann", "zorspl waits");
+        ann.wait_for("Waiting");
+        EXPECT_HOLDS(root_types("cd /srv/firm && mv -T"), "/proc/" + std::to_string(ann.process()) + "/cwd");
+        EXPECT_HOLDS(root_types("cd /srv/firm/data && [ !"), "status 2") << "nor is there a backup meanwhile";
+        kill(ann.process(), SIGKILL);
+        ann.wait_for_end();
+    }
+    site().run("cd \"$TALVEN\"; mv -T data.old data");
+    EXPECT_HOLDS(root_types("cd /srv/firm && mv -T"), whole);
+    EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
+    EXPECT_HOLDS(root_types("cd /srv/firm/data && copy="), whole);
+    EXPECT_EQ(site().run("cd ../data; " + records), records_before);
+    EXPECT_EQ(site().run("cd ../data; rm -r 2027; " + lists), rights_before);
+    EXPECT_EQ(site().as("carl", "cat ~/.bashrc; ls -A ~ | grep -c zor_db; true"), bashrc + "0\n");
+    EXPECT_HOLDS(root_types("cd /srv/backup && mkdir"), whole);
+    site().run(
+        "cd \"$TALVEN\"; mv log/books.2026 log/books; rm -r data.2* backup; cd data; rm -r sh.dat pipe.dat "
+        "x.dat long.dat sub letters shared.* "
+        "hers.*");
+    site().as("carl", ": > ../log/books");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
