@@ -235,24 +235,31 @@ TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_
 }
 
 TEST(form_entry, drops_what_was_typed_on_a_second_page_into_a_field_that_is_closed_then) {
-    const customers shop(0, R"(
-        SCREEN main PRIMARY cust ALLOW search entry DETAIL
-            ACCEPT code @ 2,10 HELP "Code?"
-            DO more SAME ONCE
-            CONFIRM END-CONFIRM
-        END-SCREEN
-        SCREEN more DETAIL
-            ACCEPT credit @ 3,10 OPTIONAL
-            ACCEPT town @ 4,10 WHEN credit <> 0
-        END-SCREEN)");
-    terminal user = shop.start();
-    press(user, "", "Entry");
-    press(user, "e5\r7\rUlm\r", "Confirm (Y/N)?");
-    press(user, up, "Code?");
-    press(user, "5\r0\r", "Confirm (Y/N)?");
-    user.type(yes + cancel + cancel);
-    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-    EXPECT_EQ(shop.stored(), "  5           0\n");
+    const std::string sets_credit = "VALIDATIONS SET credit = if-then-else(code = 7, 12, 0) END-VALIDATIONS";
+    for (const auto& [validations, clause, typed, then] : std::vector<std::array<std::string, 4>>{
+             {"", "OPTIONAL", "e5\r7\rUlm\r", "5\r0\r"},
+             {sets_credit, "WHEN code = 7 DEFAULT credit", "e7\r0\r", "5\r"}}) {
+        const customers shop(0, R"(
+            SCREEN main PRIMARY cust ALLOW search entry DETAIL
+                ACCEPT code @ 2,10 HELP "Code?" )" +
+                                    validations + R"(
+                DO more SAME ONCE
+                CONFIRM END-CONFIRM
+            END-SCREEN
+            SCREEN more DETAIL
+                ACCEPT credit @ 3,10 )" +
+                                    clause + R"(
+                ACCEPT town @ 4,10 WHEN credit <> 0
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Entry");
+        press(user, typed, "Confirm (Y/N)?");
+        press(user, up, "Code?");
+        press(user, then, "Confirm (Y/N)?");
+        user.type(yes + cancel + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), "  5           0\n");
+    }
 }
 
 // Up at the question leads to the page, too, where a correction can enter nothing else.

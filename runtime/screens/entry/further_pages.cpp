@@ -43,6 +43,7 @@ further_page& step_progress::page_of(const std::uint8_t* call) {
         known->is_due = false;
         known->begin();
         known->come_back();
+        known->reach();
         return *known;
     }
     further_page page{.call = call, .place = runs_from, .validates = validates};
@@ -87,6 +88,21 @@ void further_page::begin() {
     while (!step->own.place.object && step->outer && step->outer->page_call) step = step->outer;
     object = step->own.place.object;
     left = found = object ? fields_of(*object) : std::vector<std::uint8_t>();
+}
+
+// Also what the VALIDATIONS of that input set there counts, if it is just what was typed.
+void further_page::leave() {
+    if (is_left || !is_in_current_table(call)) return;
+    is_left = true;
+    progress.put_aside_behind(0, [&](const step_progress::turn& given) {
+        const bool has_ended = is_local(table_at(given.input.field()));
+        return !has_ended && given.pass == 0 && (may_be_left_out || given.may_be_left_out());
+    });
+    for (further_page& page : progress.pages) page.leave();
+}
+
+void further_page::reach() {
+    if (std::exchange(is_left, false)) progress.reach(0);
 }
 
 void further_page::note_values() {

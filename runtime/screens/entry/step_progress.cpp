@@ -174,10 +174,9 @@ void step_progress::note_users_value(const accept_desc& input) {
 
 void step_progress::leave(op_link from) {
     if (!is_new_record || pass != 0) return;
-    put_aside_behind(from, [](const turn& behind) {
-        const bool may_be_closed = behind.input.get(accept_rec::when) != 0;
-        return behind.pass == 0 && (may_be_closed || behind.input.has(accept_rec::conditional));
-    });
+    put_aside_behind(from, [](const turn& behind) { return behind.may_be_left_out(); });
+    for (further_page& page : pages)
+        if (page.place > from) page.leave();
 }
 
 void step_progress::begin_again() {
@@ -204,7 +203,10 @@ bool step_progress::has_turn_before(op_link place, const std::uint8_t* storage) 
 }
 
 void step_progress::reach(op_link stop, op_link last_ahead) {
-    if (aside.empty() || pass != 0) return;
+    if (pass != 0) return;
+    for (further_page& page : pages)
+        if (page.place <= last_ahead) page.reach();
+    if (aside.empty()) return;
     for (auto at = aside.begin(); at != aside.end() && at->first.first <= last_ahead;) {
         const auto [place, storage] = at->first;
         if (place > stop && is_new_record && has_turn_before(place, storage)) {

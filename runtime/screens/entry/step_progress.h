@@ -41,6 +41,10 @@ struct step_progress {
         held_value before;  // what its field has held
         int pass = 0;       // of a loop; else 0
         bool is_again = false;
+
+        bool may_be_left_out() const {
+            return pass == 0 && (input.get(accept_rec::when) != 0 || input.has(accept_rec::conditional));
+        }
     };
     struct field_values {
         accept_desc input;  // that has had it last
@@ -77,6 +81,7 @@ struct step_progress {
     void give_default(const accept_desc& input);
     void note_users_value(const accept_desc& input);  // what stands behind it is to be passed again
     void leave(op_link input);                        // statements run behind it
+    void put_aside_behind(op_link from, const std::function<bool(const turn&)>& may_be_left_out);
     void begin_again();  // a page to which the user comes back: its fields are empty on the screen
     // And have ended there, or at the CONFIRM. What lies further ahead than `last_ahead` stays aside.
     void reach(op_link stop = ~op_link{}, op_link last_ahead = ~op_link{});
@@ -100,7 +105,6 @@ struct step_progress {
     field_values* find(const accept_desc& input);
     bool note_program(const accept_desc& input, field_values& field);
     turns::iterator put_aside(field_values& field, turns::iterator turn);
-    void put_aside_behind(op_link from, const std::function<bool(const turn&)>& may_be_left_out);
     void put_in(const given_value& given);
     bool has_turn_before(op_link place, const std::uint8_t* storage) const;
     bool come_back(op_link place, const std::uint8_t* storage);
@@ -117,6 +121,7 @@ struct further_page {
     op_link validates = 0;         // the input whose VALIDATIONS have called it; else 0
     bool may_be_left_out = false;  // by an IF
     bool is_due = false;           // statements run that may call it again
+    bool is_left = false;          // an input before it has been left: its own may be left out by now
     step_progress progress = {};
 
     struct given_value {
@@ -129,6 +134,8 @@ struct further_page {
     std::vector<std::uint8_t> found = {}, left = {};
 
     void begin();
+    void leave();
+    void reach();
     void note_values();
     void show() const;
     void put_aside();
