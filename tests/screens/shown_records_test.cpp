@@ -227,12 +227,17 @@ TEST(shown_records, have_at_the_question_also_what_a_correction_has_opened_and_p
             ACCEPT town @ 3,10
             IF code > 15 ACCEPT credit @ 4,10 ELSE DISPLAY "  none" @ 4,10 END-IF
             ACCEPT town @ 5,10 WHEN code > 15
+            ACCEPT town @ 6,10 WHEN credit = 8
+            ACCEPT code @ 7,10 HELP "Again?" VALIDATIONS SET credit = 8 END-VALIDATIONS
             CONFIRM END-CONFIRM
         END-SCREEN)");
     terminal user = shop.start();
     user.wait_for("none");
     press(user, "c20\r" + finish, "Confirm (Y/N)?");
     EXPECT_EQ(rows_of(user, 2, 4), "         town10\n           5\n         town10\n");
+    press(user, up, "Again?");
+    press(user, enter, "Confirm (Y/N)?");
+    EXPECT_EQ(rows_of(user, 3, 5), "           8\n         town10\n         town10\n");
 }
 
 TEST(shown_records, have_what_others_have_stored_while_a_program_was_called) {

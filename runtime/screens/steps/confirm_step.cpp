@@ -34,6 +34,7 @@ walk_stop last_checks(op_link routine, bool& clicked, step_progress* progress) {
         stop_finishing();
     else if (progress)
         progress->reach();
+    if (stop == walk_ended && confirm_of(routine) == 0) show_opened_fields(routine);
     return stop;
 }
 
@@ -150,7 +151,10 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
     if (leaving == leave_answer::leaves) return after_answer(confirm, false);
     if (leaving == leave_answer::stays && confirm.last_field() != 0) return go_back(confirm);
 
-    if (confirm.takes_input()) show_changed_fields();
+    if (confirm.takes_input()) {
+        show_changed_fields();
+        show_opened_fields(routine);
+    }
     confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {
         const walk_stop chosen = wait_for_button(confirm, clicked);
