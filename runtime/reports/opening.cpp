@@ -99,8 +99,17 @@ static std::optional<std::string> take_settings(op_link record, spool_ctx& repor
     return title;
 }
 
-static void take_target(op_link record, spool_ctx& report) {
-    const std::string name = text_operand(record, rec::target, std::string::npos).value_or("");
+static std::string wanted_target(op_link record) {
+    return text_operand(record, rec::target, std::string::npos).value_or("");
+}
+
+// REPORT goes on with a report that is open, but what is meant for another file must not get into this one.
+static bool goes_elsewhere(op_link record, const std::string& target) {
+    const std::shared_ptr<spool_ctx>& open = context_of(record);
+    return open && open->is_open() && target != (open->flags & sf_to_file ? open->path : open->printer);
+}
+
+static void take_target(op_link record, spool_ctx& report, const std::string& name) {
     report.flags &= ~target_flags;
     if (!name.empty()) report.flags |= table_get(record, rec::flags) & target_flags;
     report.path = report.flags & sf_to_file ? name : "";
@@ -138,6 +147,8 @@ static void announce(const spool_ctx& report, const std::string& title) {
 
 int report(op_link record, bool show_message, op_link error_end, bool from_statement) {
     if (record == 0) miscerror("No active report for report operation");
+    const std::string target = from_statement ? wanted_target(record) : "";
+    if (from_statement && goes_elsewhere(record, target)) rep_finish(record);
     if (record != prg->current_report) leave_current_report();
     prg->current_report = record;
     if (table_get(record, rec::name) == 0) prg->default_report = record;
@@ -148,7 +159,7 @@ int report(op_link record, bool show_message, op_link error_end, bool from_state
     if (!context) context = new_context(record);
     std::optional<std::string> title;
     if (from_statement) title = take_settings(record, *context);
-    if (!was_open) take_target(record, *context);
+    if (!was_open) take_target(record, *context, target);
 
     const bool quiet = was_open || (is_to_screen(record) && !_batched);
     if (!open_output(record, *context, title && !quiet ? di_text(*title) : di_text())) {
