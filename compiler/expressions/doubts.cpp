@@ -94,12 +94,28 @@ void check_moments_in_enquiry(word_id operation, column_type left, column_type r
     if (!of_program() && std::ranges::count(comparisons, operation) > 0) check_units(left, right, word);
 }
 
-// What a single operation pushes.
-static column_type type_of(code_link operation) {
+namespace {
+
+// The operation that makes all of a value, or 0, and the one before it: a function's last argument.
+struct single_value {
+    code_link operation = 0, before = 0;
+};
+
+}  // namespace
+
+static bool makes_local_time(const single_value& call) {
+    if (get_code(call.operation, op_function_operands::function) != fn_date_time) return false;
+    const code_link zone = single_literal(get_code(call.before, op_argument_operands::chain));
+    return zone != 0 && literal_value(zone) == 0;
+}
+
+static column_type type_of(const single_value& value) {
+    const code_link operation = value.operation;
     if (const code_link field = pushed_field(operation)) return get_code(field, field_rec::f_type);
     switch (operation == 0 ? 0 : get_code(operation, op_record::code)) {
         case op_push_typed: return get_code(operation, op_literal_operands::type);
         case op_function: {
+            if (makes_local_time(value)) return column_type::local_date_time;
             const int code = get_code(operation, op_function_operands::function);
             const auto found = std::ranges::find(func_table, code, &func_entry::code);
             return found == func_table.end() ? column_type::none : found->type;
@@ -108,12 +124,23 @@ static column_type type_of(code_link operation) {
     }
 }
 
+void check_moment(code_link field, code_link chain) {
+    const std::vector<code_link> operations = code_list(chain, op_record::next);
+    if (operations.empty() || operations.size() != operands_taken(operations.back()) + 1) return;
+    const column_type type = get_code(field, field_rec::f_type);
+    if (operations.size() == 1) return check_moments(type, type_of({operations.back()}), word);
+    const reports_behind end;
+    check_moments(type, type_of({operations.back(), operations.end()[-2]}), name_of_field(field));
+}
+
 static void check_pattern(std::string_view pattern) {
     if (pattern.find_first_of("*?") != pattern.npos && pattern.find_first_of("%_") == pattern.npos)
         warn_msg("LIKE has % and _ where others have * and ?", pattern);
 }
 
-static void check_comparison(code_link left, code_link right, int flags, bool alone) {
+static void check_comparison(const single_value& left_value, const single_value& right_value, int flags,
+                             bool alone) {
+    const code_link left = left_value.operation, right = right_value.operation;
     if (flags & op_condition::like) {
         if (is_literal(right, false)) check_pattern(text_of(right));
         return;
@@ -135,7 +162,7 @@ static void check_comparison(code_link left, code_link right, int flags, bool al
     }
     const code_link field = pushed_field(left);
     const code_link either = field != 0 ? field : pushed_field(right);
-    if (either != 0) check_moments(type_of(left), type_of(right), name_of_field(either));
+    if (either != 0) check_moments(type_of(left_value), type_of(right_value), name_of_field(either));
     if (field != 0) {
         if (is_literal(right, true)) check_compared(field, literal_value(right), outcomes);
         if (is_literal(right, false)) check_compared(field, text_of(right), outcomes);
@@ -148,7 +175,8 @@ void check_comparisons(code_link chain) {
     const std::vector<code_link> operations = code_list(chain, op_record::next);
     const auto code = [](code_link operation) { return get_code(operation, op_record::code); };
     const bool alone = std::ranges::count(operations, int{op_compare}, code) == 1;
-    std::vector<code_link> values;  // for each the operation that makes all of it, or 0
+    std::vector<single_value> values;
+    code_link before = 0;
     for (const code_link operation : operations) {
         if (code(operation) == op_and || code(operation) == op_or) continue;
         const bool compares = code(operation) == op_compare;
@@ -156,7 +184,9 @@ void check_comparisons(code_link chain) {
         if (values.size() < taken) return;
         if (!compares) {
             values.resize(values.size() - taken);
-            values.push_back(taken == 0 || code(operation) == op_function ? operation : 0);
+            const bool is_single = taken == 0 || code(operation) == op_function;
+            values.push_back(is_single ? single_value{operation, before} : single_value{});
+            before = operation;
             continue;
         }
         const int flags = get_code(operation, op_condition::flags);

@@ -109,11 +109,6 @@ static bool setting_target(set_target& target) {
     }
 }
 
-static void check_kind_of_moment(const set_target& target, code_link value) {
-    if (target.field == 0 || value == 0 || get_code(value, op_record::next) != 0) return;
-    check_moments(get_code(target.field, field_rec::f_type), shape.type, word);
-}
-
 // As that of n % 2 does.
 static bool leaves_one_digit(const std::vector<code_link>& operations) {
     if (get_code(operations.back(), op_record::code) != op_remainder) return false;
@@ -223,7 +218,7 @@ code_link doset(bool of_for_loop) {
         nextstat();
         return 0;
     }
-    check_kind_of_moment(target, value);
+    if (target.field != 0) check_moment(target.field, value);
     check_truth(target, value);
     shape.add(target.desc);
     if (shape.mixed())
