@@ -164,7 +164,9 @@ static void check_comparison(const single_value& left_value, const single_value&
     const code_link either = field != 0 ? field : pushed_field(right);
     if (either != 0) check_moments(type_of(left_value), type_of(right_value), name_of_field(either));
     if (field != 0) {
-        if (is_literal(right, true)) check_compared(field, literal_value(right), outcomes);
+        // NOT BETWEEN 0 AND 9 asks for less than 0 and for more than 9.
+        const bool is_limit = (flags & op_condition::keep_left) && is_order(outcomes);
+        if (is_literal(right, true) && !is_limit) check_compared(field, literal_value(right), outcomes);
         if (is_literal(right, false)) check_compared(field, text_of(right), outcomes);
     }
 }
