@@ -23,6 +23,11 @@ struct compiler_options {
 };
 extern compiler_options cmp_options;
 
+// What puts a record's values into the program's fields: an object that is read, or a SELECT.
+struct record_source {
+    code_link object = 0, select = 0;
+};
+
 enum routine_section { other_section = 0, detail_section = 1, after_section = -1 };
 
 // Where the compilation stands. `parse` starts each source with a fresh one.
@@ -35,6 +40,8 @@ struct compile_state {
     int in_detail = other_section;
     // The fields that SET statements have changed so far.
     std::vector<code_link> assigned = {};
+    // Of the current routine: the loops around, and each GET before.
+    std::vector<record_source> sources = {};
     code_link procaccept = 0;       // the routine's latest input operation
     bool have_accept = false;       // an input stands in the DETAIL, outside conditional code
     bool in_up_left_arrow = false;  // inside an ON UP-ARROW or ON LEFT-ARROW block

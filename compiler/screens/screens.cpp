@@ -181,6 +181,7 @@ void endscreen(bool keep) {
     if (keep) return;  // a help screen inside a routine that goes on
     resolve_refreshes();
     compiling.procaccept = 0;
+    compiling.sources.clear();
     levels[0] = {};
     procdeb = 0;
 }

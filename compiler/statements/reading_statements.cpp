@@ -185,6 +185,7 @@ void do_get() {
     conflict_if(conflict && error_cnt == errors);
     settle_read(statement);
     if (!(flags & index_spec::look_up)) {
+        compiling.sources.push_back({.object = operand.object});
         note_key_values(operand.object, get(statement.spec, index_spec::values));
         const bool by_key = statement.has_values() || (flags & index_spec::current);
         if (operand.fields == 0)

@@ -63,6 +63,15 @@ static std::uint32_t filling_operations() {
     return count;
 }
 
+static bool has_a_value(code_link field) {
+    const code_link shown = get_code(compiling.scr, screen_rec::s_primary);
+    if (shown != 0 && in_object(shown, field)) return true;
+    return std::ranges::any_of(compiling.sources, [field](const record_source& source) {
+        return source.object != 0 ? in_object(source.object, field)
+                                  : was_field_selected(source.select, 0, field);
+    });
+}
+
 // Such a field still has the value of another record.
 static void warn_of_columns_left_out(code_link select, std::vector<field_mention> named) {
     while (!named.empty()) {
@@ -70,7 +79,7 @@ static void warn_of_columns_left_out(code_link select, std::vector<field_mention
         const bool is_assigned = std::ranges::any_of(
             named, [&first](const field_mention& use) { return use.field == first.field && use.assigned; });
         std::erase_if(named, [&first](const field_mention& use) { return use.field == first.field; });
-        if (is_assigned || !leaves_out(select, first.field)) continue;
+        if (is_assigned || !leaves_out(select, first.field) || has_a_value(first.field)) continue;
         const reports_at at_its_name(first.line);
         warn_msg("Not selected, so it has no value of the row", name_of_field(first.field));
     }
@@ -88,6 +97,8 @@ void do_sel_loop() {
     const std::uint32_t filling_before = filling_operations();
     std::vector<field_mention> named;
     scoped_value noting(mentioned_fields, &named);
+    const scoped_value sources_around(compiling.sources);
+    compiling.sources.push_back({.select = select});
 
     bool any = false, detail = false;
     while (getword() != kw_end_select && wordid != kw_end && !starts_unit()) {
@@ -264,6 +275,8 @@ void doextract() {
     gendeb(kw_extract);
     put_code(genop(op_extract), op_extract_operands::record, state.extract);
     extract_clauses(state);
+    const scoped_value sources_around(compiling.sources);
+    compiling.sources.push_back({.object = state.object});
 
     bool detail = false;
     while (getword() != kw_end_extract && wordid != kw_end && !starts_unit()) {
