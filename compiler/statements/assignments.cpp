@@ -116,15 +116,25 @@ static bool leaves_one_digit(const std::vector<code_link>& operations) {
     return get_code(divisor, op_record::code) == op_push_literal && std::abs(literal_value(divisor)) <= 10;
 }
 
-// Of what a function answers, or a literal, the author knows how it is stored.
+static bool counts(code_link call) {
+    constexpr int counting[] = {fn_pattern, fn_string_length, fn_find_param, fn_param_cnt, fn_exit_status};
+    return std::ranges::count(counting, int{get_code(call, op_function_operands::function)}) != 0;
+}
+
+// Of what other functions answer, or a literal, the author knows how it is stored.
 static void check_truth(const set_target& target, code_link value) {
     if (target.field == 0 || get_code(target.field, field_rec::f_type) != column_type::boolean) return;
     const std::vector<code_link> operations = code_list(value, op_record::next);
-    if (operations.empty() || shape.ints <= 1 || leaves_one_digit(operations)) return;
+    if (operations.empty()) return;
+    constexpr std::string_view warning_text = "A BOOLEAN keeps only the last digit";
     const code_link last = operations.back();
-    const bool is_amount = pushed_field(last) != 0 || operands_taken(last) == 2;
-    const bool is_function = get_code(last, op_record::code) == op_function;
-    if (is_amount && !is_function) warn_msg("A BOOLEAN keeps only the last digit", word);
+    if (get_code(last, op_record::code) == op_function) {
+        const reports_behind end;
+        if (counts(last)) warn_msg(warning_text, name_of_field(target.field));
+        return;
+    }
+    if (shape.ints <= 1 || leaves_one_digit(operations)) return;
+    if (pushed_field(last) != 0 || operands_taken(last) == 2) warn_msg(warning_text, word);
 }
 
 // The operator that an assignment applies first: kw_equal for a plain one, 0 for a word that assigns nothing.
