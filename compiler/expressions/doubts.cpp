@@ -138,9 +138,21 @@ static void check_pattern(std::string_view pattern) {
         warn_msg("LIKE has % and _ where others have * and ?", pattern);
 }
 
+// Of an array's elements it can't be said.
+static bool is_same_field(code_link left, code_link right) {
+    if (pushed_field(left) == 0 || get_code(left, op_record::code) != get_code(right, op_record::code))
+        return false;
+    const auto agree = [&](auto place) { return get_code(left, place) == get_code(right, place); };
+    if (get_code(left, op_record::code) == op_push_column) return agree(op_column_operands::item);
+    return agree(op_push_field_operands::field) && agree(op_push_field_operands::object) &&
+           get_code(left, op_push_field_operands::subscript) == 0;
+}
+
 static void check_comparison(const single_value& left_value, const single_value& right_value, int flags,
                              bool alone) {
     const code_link left = left_value.operation, right = right_value.operation;
+    if (right != 0 && is_same_field(left, right))
+        warn_msg("Compared with itself", name_of_field(pushed_field(left)));
     if (flags & op_condition::like) {
         if (is_literal(right, false)) check_pattern(text_of(right));
         return;
