@@ -2114,6 +2114,10 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();
     }
+    // Earlier tests have left programs there, too.
+    site().wait_until_true(
+        R"(cd "$TALVEN"; left=$(find /proc/[0-9]*/cwd -lname "$PWD/data.old*" | cut -d/ -f3)
+        [ ! "$left" ] || { kill -9 $left; false; })");
     site().run("cd \"$TALVEN\"; mv -T data.old data");
     EXPECT_HOLDS(root_types("cd /srv/firm && mv -T"), whole);
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
