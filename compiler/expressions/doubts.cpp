@@ -151,7 +151,7 @@ static bool is_same_field(code_link left, code_link right) {
 static void check_comparison(const single_value& left_value, const single_value& right_value, int flags,
                              bool alone) {
     const code_link left = left_value.operation, right = right_value.operation;
-    if (right != 0 && is_same_field(left, right))
+    if (!supplied_operands && right != 0 && is_same_field(left, right))
         warn_msg("Compared with itself", name_of_field(pushed_field(left)));
     if (flags & op_condition::like) {
         if (is_literal(right, false)) check_pattern(text_of(right));
