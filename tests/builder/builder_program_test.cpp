@@ -5,6 +5,7 @@
 #include <random>
 
 #include "tests/builder/builder_fixture.h"
+#include "tests/support/expect_holds.h"
 #include "tests/support/storm_setting.h"
 
 using namespace keys;
@@ -97,11 +98,22 @@ TEST_F(builder_program, has_room_for_as_many_letters_as_columns) {
     book.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
     environment["LC_ALL"] = "C.UTF-8";
     const std::string comment = "Покупатели по городам, с суммами и датами заказов";
-    terminal user = open(towns);
+    terminal user = open("select cust-no from customers\n");
     user.wait_for(main_screen);
     press(user, "c", "COMMENTS");
     leave(user, "c" + comment + finish, "COMMENTS");
-    EXPECT_TRUE(save(user).starts_with("// " + comment + "\n")) << file();
+    const std::string places = "'Θεσσαλονίκη, Κέρκυρα, Москва, Варшава'";
+    const std::string title = "Города, в которых есть покупатели";
+    press(user, "s", "OBJECTS");
+    press(user, "cplaces" + enter + "c" + enter, "Calculation wizard ?");
+    leave(user, "n" + places + enter, "CALCULATION");
+    press(user, cancel, main_screen);
+    press(user, "m", "Title  ");
+    leave(user, "c" + down + down + title + finish + cancel, "Title  ");
+    const std::string text = save(user);
+    EXPECT_HOLDS(text, "// " + comment + "\n");
+    EXPECT_HOLDS(text, "places = " + places);
+    EXPECT_HOLDS(text, '"' + title + '"');
 }
 
 TEST_F(builder_program,

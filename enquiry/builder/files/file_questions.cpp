@@ -11,6 +11,7 @@
 #include "enquiry/builder/program/program.h"
 #include "enquiry/common/picking/answers.h"
 #include "enquiry/common/picking/questions.h"
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "lib/new_file.h"
 
@@ -18,7 +19,7 @@ namespace zorenq {
 
 using enum builder_text;
 
-constexpr std::size_t longest_file_name = 14;
+constexpr int longest_file_name = 14;
 constexpr int heading_column = 31, name_row = 3, question_row = 5, answer_column = 38;
 
 static bool exists(const std::string& path) {
@@ -32,7 +33,7 @@ static std::optional<std::string> path_for(std::string name) {
         base_name(name) == name ? make_absolute_file(builder.query_directory, name) : name;
     if (!path.ends_with(enquiry_extension))
         message("%s '%s'", text_of(extension_must_be), std::string(enquiry_extension).c_str());
-    else if (!exists(path) && base_name(path).size() > longest_file_name)
+    else if (!exists(path) && text_columns(base_name(path)) > longest_file_name)
         message_str(text_of(file_name_too_long));
     else
         return path;

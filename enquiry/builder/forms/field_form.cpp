@@ -165,7 +165,6 @@ void field_form::init_mod_field() {
                          builder_text help = {}) {
         show_prompt(window, row, prompt_column, label);
         main_fields.push_back(text_field(row++, value_column, value, characters, std::move(check), help));
-        main_fields.back().input_length = characters;
     };
     if (category.list_options) {
         add(suppress_prompt, suppress, 1, ynbool, suppress_help);

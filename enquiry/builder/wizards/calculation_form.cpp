@@ -13,6 +13,7 @@
 #include "enquiry/builder/wizards/screen_parts.h"
 #include "enquiry/common/picking/answers.h"
 #include "language/scanner.h"
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 
@@ -208,7 +209,7 @@ bool calculation_form::run_calculation_wizard() {
 }
 
 step calculation_form::ask_expression() {
-    constexpr std::size_t longest_expression = 99;
+    constexpr int longest_expression = 99;
     clear_from(expression_place.row);
     label(expression_place.row, builder_text::expression_label);
     const int wizard =
@@ -218,7 +219,8 @@ step calculation_form::ask_expression() {
             if (const std::optional<step> moved = ask(expression_place, expression, step::mode))
                 return *moved;
         } while (expression.empty());
-    if (expression.size() > longest_expression) return again(step::leave, builder_text::expression_too_long);
+    if (text_columns(expression) > longest_expression)
+        return again(step::leave, builder_text::expression_too_long);
     if (is_condition({expression}, error_reports::boxes)) return step::store;
     return again(step::expression, builder_text::errors_in_expression);
 }

@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "curses/curses.h"
+#include "display/backend.h"
 #include "display/client/client_styles.h"
+#include "display/text_width.h"
 #include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
@@ -50,12 +52,13 @@ struct answer_field {
 
 // One input: 0 when `text` is the answer, else the key that has ended it.
 int answer_field::edit() {
-    const int length = std::max(width, static_cast<int>(text.size()));
+    constexpr std::size_t longest_letter = 4;
+    const int length = std::max(width, text_width(text));
     std::string buffer = text;
-    buffer.resize(static_cast<std::size_t>(length));
+    buffer.resize(std::max(static_cast<std::size_t>(length) * longest_letter, text.size()));
     const scoped_value<std::uint8_t> mouse(x_mouse_allowed, sel_mouse);
     const int result = di_input_ex(window, alignment | di_fld_underline, row, column, buffer, length,
-                                   di_in_row_arrows, 1, width);
+                                   di_in_row_arrows | di_in_by_columns, 1, width);
     answer_finished =
         result > 0 ? have_pending_key & di_pending_close : result == di_key_finish || result == di_key_close;
     if (result > 0) text = buffer.substr(0, static_cast<std::size_t>(result));
