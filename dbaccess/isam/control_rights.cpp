@@ -13,11 +13,14 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "dbaccess/isam/control.h"
 #include "lib/access_grants.h"
+#include "lib/descriptor.h"
 #include "lib/file_contents.h"
+#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 
@@ -190,13 +193,18 @@ static bool others_may_have_it_open(shared_control& control, mapped_file& guarde
            !(is_no_wider(own, other, S_IROTH) && is_no_wider(own, other, S_IWOTH));
 }
 
+// What `control_open` has made last: it may lack rights that the file system can't give.
+static std::pair<dev_t, ino_t> newly_made;
+
 int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused) {
     char mark[sizeof control_mark] = {};
     struct stat own;
     if (pread(control.file.descriptor, mark, sizeof mark, 0) < 0 || fstat(control.file.descriptor, &own) != 0)
         return errno;
     const bool is_blank = std::ranges::all_of(mark, [](char byte) { return byte == 0; });
-    refused = is_blank ? control.file.size > 0 && !has_rights(control.file.descriptor, guarded)
+    // Any new file is blank, also a private one that somebody is about to write.
+    const bool is_new = file_identity(control.file.descriptor) == newly_made;
+    refused = is_blank ? !is_new && !has_rights(control.file.descriptor, guarded)
                        : std::memcmp(mark, control_mark, sizeof mark) != 0;
     // Its length costs a colleague nothing, but whoever adopts it memory and disk.
     constexpr off_t longest = 1 << 26;
@@ -208,22 +216,20 @@ int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool&
 
 // The file gets its name when it has its rights, where the file system can do that: a maker who dies in
 // between would shut all others out.
-static int make_control(const std::string& name, mapped_file& guarded, audience who = audience::users) {
+static int make_control(const std::string& name, mapped_file& guarded, file_descriptor& made,
+                        audience who = audience::users) {
     const rightful_place place(name);
     if (!place.folder) return errno;
     const int folder = place.folder.get();
-    int descriptor = openat(folder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
-    if (descriptor >= 0) {
-        give_rights(descriptor, guarded, who);
-        std::string nameless = "/proc/self/fd/" + std::to_string(descriptor);
-        bool named = linkat(AT_FDCWD, nameless.c_str(), folder, place.name.c_str(), AT_SYMLINK_FOLLOW) == 0;
-        close(descriptor);
-        if (named) return 0;
+    made = file_descriptor(openat(folder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (made) {
+        give_rights(made.get(), guarded, who);
+        const std::string nameless = system_name(made.get());
+        if (linkat(AT_FDCWD, nameless.c_str(), folder, place.name.c_str(), AT_SYMLINK_FOLLOW) == 0) return 0;
     }
-    descriptor = openat(folder, place.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    if (descriptor < 0) return errno == EEXIST ? 0 : errno;
-    give_rights(descriptor, guarded, who);
-    close(descriptor);
+    made = file_descriptor(openat(folder, place.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!made) return errno == EEXIST ? 0 : errno;
+    give_rights(made.get(), guarded, who);
     return 0;
 }
 
@@ -246,11 +252,14 @@ static bool clear_away(shared_control& control, const std::string& name, mapped_
 
 int control_open(shared_control& control, const std::string& name, mapped_file& guarded) {
     int error = 0;
+    file_descriptor made;
+    newly_made = {};
     for (int turn = 0; turn < 100; turn++) {  // others make and remove it too
         error = storage_open(control.file, name, O_RDWR | O_NOFOLLOW);
         if (error == EACCES && clear_away(control, name, guarded)) continue;
+        if (error == 0 && made) newly_made = file_identity(made.get());
         if (error != ENOENT) return error;
-        if (int refused = make_control(name, guarded)) return refused;
+        if (int refused = make_control(name, guarded, made)) return refused;
     }
     return error;
 }
@@ -267,6 +276,7 @@ bool clear_wrong_gate(const std::string& name) {
 int control_open_gate(shared_control& control, mapped_file& guarded) {
     const std::string name = control.file.path + gate_ending;
     int error = 0;
+    file_descriptor made;
     bool is_new = false;
     for (int turn = 0; turn < 100; turn++) {  // others make and remove it too
         error = storage_open(control.gate, name, O_RDWR | O_NOFOLLOW);
@@ -277,7 +287,7 @@ int control_open_gate(shared_control& control, mapped_file& guarded) {
         storage_close(control.gate);
         if (error == 0 && unlink_rightly_named(name) != 0 && errno != ENOENT) return errno;
         if (error != 0 && error != ENOENT && !clear_wrong_gate(name)) return error;
-        if (int refused = make_control(name, guarded, audience::writers)) return refused;
+        if (int refused = make_control(name, guarded, made, audience::writers)) return refused;
         is_new = true;
     }
     return error != 0 ? error : EACCES;

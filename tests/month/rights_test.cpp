@@ -634,6 +634,22 @@ TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_n
         }
 }
 
+// A job of his that has printed nothing yet.
+TEST_F(rights, an_empty_private_file_that_gets_the_name_of_a_control_file_stays_private) {
+    for (const char* reader : {"carl", "root"})
+        for (const std::string control : {"notes.lok", "../log/books.lok"}) {
+            SCOPED_TRACE(reader + (" " + control));
+            site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
+            site().as(reader, "umask 077; : > job.log");
+            site().as("ann", "mv -f job.log " + control);
+            EXPECT_EQ(site().as(reader, "exec 3>> " + control + R"(
+                for program in read_notes noted; do zorspl -b 0 $program > /dev/null || exit; done
+                stat -Lc '%U %a' /proc/self/fd/3)"),
+                      reader + std::string(" 600\n"));
+            site().as("ann", "zorspl -b 0 noted");
+        }
+}
+
 TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     site().as("carl", "test -e ../programs/firmO4.dat || zordict create $ZORDICT");
     site().run(
