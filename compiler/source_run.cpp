@@ -12,6 +12,9 @@
 #include "language/error_file.h"
 #include "language/scanner.h"
 #include "lib/ascii.h"
+#include "lib/file_rights.h"
+#include "lib/held_file.h"
+#include "lib/new_file.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/release.h"
@@ -68,12 +71,13 @@ static void show_include_directories() {
 }
 
 std::string preprocessed;
+static held_file held_source{"", {}};  // what is compiled, whatever has its name by now
 
 bool preprocess(const source_paths& paths) {
-    const held_file source(filename);
-    keep_messages_as_private_as(source.path());
+    held_source = held_file(filename);
+    keep_messages_as_private_as(held_source.path());
     std::vector<std::string> arguments = release_macros();
-    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", pass_source(source),
+    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", pass_source(held_source),
                                          "-p"});  // others may read the messages
     for (const std::string& directory : cmp_options.include_directories)
         arguments.push_back("-I" + directory);
@@ -105,6 +109,7 @@ static void compile_text(const source_paths& paths) {
         close_spec(0);
         if (errflg == 0 && !cmp_options.test_compile) {
             register_program();
+            const narrower_mask mask(mode_of_copy(held_source.path(), behind_links(paths.table)));
             write_optable(paths.table);
             translate_texts(paths.table);
         }

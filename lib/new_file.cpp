@@ -238,16 +238,25 @@ bool write_named_output(const std::string& path, std::string_view text, mode_t w
     return *stream && write_all(stream->get(), text) && stream->close();
 }
 
+// The access list and another group can name people who can't read what is written there.
+static mode_t widest_of_replaced_program(const file_rights& replaced, int file) {
+    struct stat own;
+    if (!(mode_of_new_file() & S_IRGRP) || fstat(file, &own) != 0) return 0700;
+    const bool all_read = widest_of_new_files & S_IROTH;
+    const bool group_reads = all_read || (own.st_gid == replaced.st_gid && replaced.list.empty());
+    return 0700u | (group_reads ? 050u : 0u) | (all_read ? 05u : 0u);
+}
+
 // The super-user leaves a colleague only what lies in that one's own folder. There his mask says nothing: it
 // is for its owner to say who uses the program. Where others may write, one of the user's own can be any open
-// file of his that they have moved there.
+// file of his that they have moved there: like a new one, it lets in nobody who can't read the source.
 bool give_rights_of_program(file_rights replaced, const std::string& path, int file) {
     if (replaced.st_uid != geteuid() || !is_in_users_place(path)) {
         struct stat folder;
         const bool is_his =
             stat(directory_of(path).c_str(), &folder) == 0 && folder.st_uid == replaced.st_uid;
         const bool stays_his = is_his && geteuid() == 0;
-        replaced.st_mode &= stays_his || (mode_of_new_file() & S_IRGRP) ? 0755 : 0700;
+        replaced.st_mode &= stays_his ? 0755 : widest_of_replaced_program(replaced, file);
         if (!is_his) replaced.st_uid = geteuid();
     }
     return give_rights_of(replaced, file);

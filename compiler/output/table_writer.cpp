@@ -127,7 +127,7 @@ void write_optable(const std::string& name) {
     unfinished_file file;
     file_rights replaced;
     const bool replaces = read_rights(path, replaced);
-    const mode_t mode = replaces ? 0600 : 0644 & mode_of_copy(filename, path);
+    const mode_t mode = replaces ? 0600 : 0644 & widest_of_new_files;
     file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, mode);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;

@@ -4,12 +4,11 @@
 
 #include <cerrno>
 
-#include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 #include "lib/text.h"
 
-table_file::table_file(std::string program) : path(change_ext(program, ".op6")) {
-    const file_descriptor file(open_rightly_named(path, O_RDONLY));
+table_file::table_file(std::string program)
+    : path(change_ext(program, ".op6")), file(open_rightly_named(path, O_RDONLY)) {
     if (!file) {
         open_error = errno;
         return;

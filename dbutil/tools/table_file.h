@@ -5,12 +5,14 @@
 #include <string>
 #include <vector>
 
+#include "lib/descriptor.h"
 #include "lib/table/table_view.h"
 
 struct table_file {
     explicit table_file(std::string program);  // its extension is replaced
 
     std::string path;
+    file_descriptor file;
     int open_error = 0, read_error = 0;
     std::vector<std::uint8_t> bytes;
     table_status status = table_status::short_header;

@@ -12,6 +12,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbutil/tools/table_file.h"
 #include "lib/file_rights.h"
+#include "lib/held_file.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -89,7 +90,9 @@ static std::vector<std::uint8_t> translate(const table_view& table) {
 
 // Running programs have the old file mapped, and keep it. Like a compiled program, the new one takes its
 // place whoever has made it.
-static bool nls_write_file(const std::string& path, const std::vector<std::uint8_t>& image) {
+static bool nls_write_file(const std::string& path, const std::string& table,
+                           const std::vector<std::uint8_t>& image) {
+    const narrower_mask mask(mode_of_copy(table, path));
     new_file file(path);
     file_rights replaced;
     if (!file || (read_rights(path, replaced) && !give_rights_of_program(replaced, path, file.descriptor())))
@@ -133,7 +136,8 @@ static outcome nls_compile(const char* program) {
         const table_view table = file.view();
         lang_set_sys_prog(table.text(table.header(op_header::h_sysname)), file.path);
         const std::string path = nls_file_name(file.path, environment_text("ZORLANGUAGE"));
-        return nls_write_file(path, translate(table)) ? outcome::written : outcome::must_end;
+        return nls_write_file(path, system_name(file.file.get()), translate(table)) ? outcome::written
+                                                                                    : outcome::must_end;
     } catch (const bad_table_link&) {
         report_format(file);
         return outcome::left_out;

@@ -316,7 +316,7 @@ END
     // Others could change a program that he installs.
     const std::string compile = R"(echo 'PROCEDURE main MESSAGE "stock" END-PROCEDURE' > stock.spl
         zorcmp -ln stock > messages; stat -Lc '%U %a' stock.op6; rm stock.*)";
-    for (const auto& [user, shown] : {std::pair{"carl", "carl 644\n"}, {"root", "root 644\n"}}) {
+    for (const auto& [user, shown] : {std::pair{"carl", "carl 640\n"}, {"root", "root 640\n"}}) {
         site().as("ann", "touch stock.op6; chmod 666 stock.op6");
         EXPECT_EQ(site().as(user, compile), shown);
     }
@@ -728,6 +728,24 @@ TEST_F(rights, what_is_printed_or_made_of_a_private_source_is_as_private) {
     const std::string made = "grep -ls 4711 made letter reports/*.xml";
     EXPECT_EQ(site().as("ann", made + "; true"), "");
     EXPECT_EQ(site().as("carl", made + " | wc -l; rm -r made letter his* ~/own"), "3\n");
+}
+
+// She exchanges the source while it is compiled, and has made the program first at every other try.
+TEST_F(rights, a_private_source_gets_into_no_program_that_others_can_read) {
+    site().write_file("as", R"(exec setpriv --reuid $1 --regid books --clear-groups \
+        sh ../profile $1 "umask 007; $2")");
+    EXPECT_EQ(site().run(R"(for call in $(seq 100); do
+            sh as ann "echo > hers; [ $((call % 2)) = 0 ] || install -m 775 hers pay.op6"
+            sh as carl "echo 'PROCEDURE main MESSAGE \"earns 4711\" END-PROCEDURE' > pay.spl; chmod 600 pay.spl"
+            )" meanwhile_path R"( $call pay.spl "sh as ann 'mv hers pay.spl' 2> /dev/null" \
+                sh as carl 'zorcmp -ln pay > ~/out 2>&1'
+            status=$?
+            sh as ann 'grep -s "earns 4711" pay.op6'
+            rm -f pay.* hers
+            [ $status = 99 ] && [ $call -gt 3 ] && echo all tried && break
+        done)"),
+              "all tried\n");
+    site().run("rm as");
 }
 
 TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_three) {
