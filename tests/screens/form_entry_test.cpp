@@ -438,7 +438,7 @@ TEST(form_entry, refuses_the_old_number_of_a_copy_that_must_have_a_new_one) {
         terminal user = shop.start();
         press(user, "", "Correct");
         press(user, "d", "Code?");
-        for (const std::string& key : {enter, finish}) expect_message(user, key, "already present");
+        for (const std::string& keys : {enter, down + finish}) expect_message(user, keys, "already present");
         press(user, "20\r", "Town?");
         press(user, "Ulm\r", "Confirm (Y/N)?");
         press(user, yes, "Duplicate/copy");

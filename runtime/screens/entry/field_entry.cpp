@@ -204,8 +204,7 @@ void entry_walk::show_for_input() {
         show_field_ex(input, false, look::underline | (input.attributes & look::dim), value_stored, false);
 }
 
-// A copy can't keep a value that must be new.
-static bool must_be_new(const accept_desc& input) {
+bool must_be_new(const accept_desc& input) {
     return (scr->mode_flags() & mode_rec::duplicate) && input.has(rec::look_up_not) && !input.has(closed);
 }
 
@@ -338,7 +337,6 @@ walk_stop entry_walk::after_finish_key() {
         scr->flags |= frame_finishing;
         return again();
     }
-    if (must_be_new(input) && valid_as_stored(input, false) == check_refused) return again();
     // The user may just have opened or closed by a WHEN or IF what he passes over. A form passes its fields
     // before the CONFIRM.
     const bool passes_later = is_form(routine) && (!progress || progress->pass == 0);

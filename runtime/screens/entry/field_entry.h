@@ -34,6 +34,9 @@ class seen_value {
 // `left`.
 walk_stop proc_behind(op_link left, op_link from);
 
+// A copy can't keep a value that must be new.
+bool must_be_new(const accept_desc& input);
+
 // Shows a field that the user passes by, perhaps as it is closed by now.
 void show_passed(const accept_desc& input, step_progress* progress);
 

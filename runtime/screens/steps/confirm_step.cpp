@@ -25,8 +25,9 @@ bool mode_trigger(std::uint32_t point) {
 
 walk_stop last_checks(op_link routine, bool& clicked, step_progress* progress) {
     walk_stop stop = have_pending_key && scr->field ? proc_pending_key(clicked) : walk_ended;
-    if (stop == walk_ended && progress && is_form(routine)) {
-        stop = pass_rest_of_form(routine, *progress);
+    if (stop == walk_ended && progress) {
+        if (is_form(routine)) stop = pass_rest_of_form(routine, *progress);
+        if (stop == walk_ended) stop = old_value_in_copy(routine);
         if (re_enter == 0 && is_input_operation(stop.code()) && !progress->is_going_back)
             re_enter = re_enter_mandatory;
     }

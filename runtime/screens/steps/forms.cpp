@@ -50,6 +50,15 @@ void show_opened_fields(op_link routine) {
     });
 }
 
+walk_stop old_value_in_copy(op_link routine) {
+    walk_stop found = walk_ended;
+    for_each_open_field(routine, next_on_way, [&](const accept_desc& input) {
+        if (found != walk_ended || !must_be_new(input) || error_block_end(input.operation) != 0) return;
+        if (valid_as_stored(input, false) == check_refused) found = walk_stop(input.operation);
+    });
+    return found;
+}
+
 // --- values before the user's ---
 
 walk_stop run_before_accept(op_link routine, const accept_desc& input, step_progress& progress) {

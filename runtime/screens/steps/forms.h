@@ -17,6 +17,9 @@ void note_form_values(op_link routine, step_progress& progress);
 // Before the CONFIRM, passes what the user hasn't: `walk_ended`, or the stop at which he must go on. Fields
 // of an existing record that nobody has changed aren't checked again.
 walk_stop pass_rest_of_form(op_link routine, step_progress& progress);
+// A field that the user has passed by an arrow or the finish key, though a copy can't keep its value; else
+// `walk_ended`.
+walk_stop old_value_in_copy(op_link routine);
 // The operation that follows in a DETAIL, behind an input and its ON ERROR block, too, by the way that its
 // conditions lead now.
 op_link next_on_way(op_link operation);
