@@ -236,14 +236,14 @@ TEST(form_entry, keeps_what_was_typed_on_a_second_page_when_the_user_comes_back_
 
 TEST(form_entry, drops_what_was_typed_on_a_second_page_into_a_field_that_is_closed_then) {
     const std::string sets_credit = "VALIDATIONS SET credit = if-then-else(code = 7, 12, 0) END-VALIDATIONS";
-    for (const auto& [validations, clause, typed, then] : std::vector<std::array<std::string, 4>>{
-             {"", "OPTIONAL", "e5\r7\rUlm\r", "5\r0\r"},
-             {sets_credit, "WHEN code = 7 DEFAULT credit", "e7\r0\r", "5\r"}}) {
+    for (const auto& [validations, call, clause, typed, then] : std::vector<std::array<std::string, 5>>{
+             {"", "DO more SAME ONCE", "OPTIONAL", "e5\r7\rUlm\r", "5\r0\r"},
+             {sets_credit, "DO more SAME ONCE", "WHEN code = 7 DEFAULT credit", "e7\r0\r", "5\r"},
+             {sets_credit, "IF code = 7 DO more SAME ONCE END-IF", "DEFAULT credit", "e7\r0\r", "5\r"}}) {
         const customers shop(0, R"(
             SCREEN main PRIMARY cust ALLOW search entry DETAIL
                 ACCEPT code @ 2,10 HELP "Code?" )" +
-                                    validations + R"(
-                DO more SAME ONCE
+                                    validations + " " + call + R"(
                 CONFIRM END-CONFIRM
             END-SCREEN
             SCREEN more DETAIL

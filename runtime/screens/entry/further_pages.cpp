@@ -99,10 +99,13 @@ void further_page::leave() {
         return !has_ended && given.pass == 0 && (may_be_left_out || given.may_be_left_out());
     });
     for (further_page& page : progress.pages) page.leave();
+    put_aside();
 }
 
 void further_page::reach() {
-    if (std::exchange(is_left, false)) progress.reach(0);
+    if (!std::exchange(is_left, false)) return;
+    come_back();
+    progress.reach(0);
 }
 
 void further_page::note_values() {
@@ -136,14 +139,14 @@ static void replace_fields(object_info& object, std::vector<std::uint8_t>& old,
 }
 
 void further_page::put_aside() {
-    if (!may_be_left_out) return;
+    if (!may_be_left_out || std::exchange(is_aside, true)) return;
     std::erase_if(values, [](const given_value& value) { return value.given != stored_value(value.input); });
     if (object) replace_fields(*object, left, found);
     for (const given_value& value : values) store_input(value.input, value.before);
 }
 
 void further_page::come_back() {
-    if (!may_be_left_out) return;
+    if (!std::exchange(is_aside, false)) return;
     if (object) replace_fields(*object, found, left);
     for (const given_value& value : values)
         if (value.before == stored_value(value.input)) store_input(value.input, value.given);

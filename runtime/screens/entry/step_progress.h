@@ -121,6 +121,7 @@ struct further_page {
     op_link validates = 0;         // the input whose VALIDATIONS have called it; else 0
     bool may_be_left_out = false;  // by an IF
     bool is_due = false;           // statements run that may call it again
+    bool is_aside = false;         // what was typed there
     bool is_left = false;          // an input before it has been left: its own may be left out by now
     step_progress progress = {};
 
