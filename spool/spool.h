@@ -130,6 +130,8 @@ int flush_sf(spool_ctx& report);
 // to read; it is called by itself before every fork.
 void flush_reports();
 
+inline constexpr int widest_value = 255;  // so many columns one takes at most
+
 int columns_in_sight(const spool_ctx& report);  // of the line: a window can be narrower
 // Puts a value into the current line, as far as that goes, and gives its columns. A number shows as question
 // marks where line or window ends before it does.

@@ -121,13 +121,14 @@ static bool has_no_width(const print_item& item) {
 static int room_of(const print_item& item) {
     const bool is_of_source = item.single(op_push_text) || item.single(op_push_literal);
     const bool is_trimmed = has_no_width(item) && get(item.record, rec::type) == column_type::string;
-    return is_of_source || is_trimmed ? needed_columns(item.value.text) : item.value.printed_width();
+    return std::min(is_of_source || is_trimmed ? needed_columns(item.value.text) : item.value.printed_width(),
+                    widest_value);
 }
 
 // What stands behind the last letter of a function's text stays.
 static int covered_columns(const print_item& item) {
     const bool ends_in_letter = has_no_width(item) && !item.value.text.ends_with(' ');
-    return ends_in_letter ? needed_columns(item.value.text) : room_of(item);
+    return ends_in_letter ? std::min(needed_columns(item.value.text), widest_value) : room_of(item);
 }
 
 static void print_text(spool_ctx& report, const print_item& item) {
@@ -158,7 +159,7 @@ static bool page_is_full(const spool_ctx& report) {
 }
 
 static void evaluate(print_item& item) {
-    constexpr field_desc longest_text = 255;
+    constexpr field_desc longest_text = 2047;  // a line cuts by columns, a section's element holds all
     item.value = show_value({.chain = get(item.record, rec::value),
                              .picture = get(item.record, rec::mask),
                              .desc = get(item.record, rec::desc),

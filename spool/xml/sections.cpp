@@ -237,7 +237,7 @@ int print_sf_xml(spool_ctx& report, const xml_value& value) {
     const bool is_literal = value.flags & xml_literal;
     const bool is_repeated = lines.first_line != section.sect_line && !is_literal && !is_named_by_line(name);
     xml_field& field = find_xml_field(report, section, name, is_repeated, value);
-    field.fld_width = std::max(field.fld_width, static_cast<int>(value.text.size()));
+    field.fld_width = std::max(field.fld_width, std::min(static_cast<int>(value.text.size()), widest_value));
 
     const std::string_view text = without_padding(value.text, value.flags);
     if (field.literal_in != 0 && field.literal_end == 0) {
