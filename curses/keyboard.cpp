@@ -17,6 +17,7 @@
 #include "curses/internal.h"
 #include "curses/pass_through.h"
 #include "lib/character_columns.h"
+#include "lib/code_conversion.h"
 #include "lib/composed_letters.h"
 #include "lib/letters.h"
 #include "lib/program_hooks.h"
@@ -208,9 +209,9 @@ static std::string take_character(int lead) {
     return bytes;
 }
 
-// The first byte that stands for it in the data; 0 when that has no such letter, or when the terminal sends
-// no UTF-8. A letter that some systems paste in two parts becomes one, which comes in place of the first
-// part.
+// The first byte that stands for it, or for a letter near to it, in the data; 0 for a mark that has none, or
+// when the terminal sends no UTF-8. A letter that some systems paste in two parts becomes one, which comes in
+// place of the first part.
 static int typed_character(int lead) {
     const std::string bytes = take_character(lead);
     const bool in_utf8 = output_encoding() == character_output::data_is_utf8;
@@ -226,9 +227,14 @@ static int typed_character(int lead) {
     const bool is_refused_mark = !in_utf8 && columns_of_letter(code) == 0;
     if (!is_refused_mark) last_letter = code;
     if (!in_utf8) {
-        std::string letter;
-        append_data(letter, code);
-        return code >= 0xA0 && letter != "?" ? static_cast<unsigned char>(letter[0]) : 0;
+        if (code < 0xA0 || is_refused_mark) return 0;
+        std::string letters;
+        append_data(letters, code);
+        if (letters == "?") letters = in_single_bytes(bytes);
+        if (letters.empty()) return 0;
+        if (letters == "?") beep();
+        held.insert(0, utf8_from_data(letters.substr(1)));
+        return static_cast<unsigned char>(letters[0]);
     }
     if (code == 0) return 0;
     held.insert(0, bytes, 1);

@@ -61,7 +61,8 @@ TEST(line_editor, edits) {
         {"xy" + escape, "line -1 [old]", "old"},
         {"xy\x04", "line 2 [xy]", "xyd"},
         {"é\t", "line 1 [é]", "éld"},
-        {"u\u0308x\r", "line 2 [üx]", "üxd"},  // the accent comes by itself
+        {"5–9 €…’日\r", "line 10 [5-9 €...'?]", "5-9 €...'?"},  // near letters
+        {"u\u0308x\r", "line 2 [üx]", "üxd"},                  // the accent comes by itself
     };
     for (auto& one : cases) {
         form_on_screen user;

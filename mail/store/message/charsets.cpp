@@ -1,46 +1,16 @@
 #include "mail/store/message/charsets.h"
 
-#include <iconv.h>
-
 #include <algorithm>
-#include <cerrno>
-#include <memory>
 #include <optional>
 
 #include "lib/ascii.h"
 #include "lib/base64.h"
+#include "lib/code_conversion.h"
 #include "lib/letters.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/mail_text.h"
-
-static std::optional<std::string> converted(std::string text, const std::string& from, const char* to) {
-    const std::unique_ptr<void, int (*)(iconv_t)> converter(iconv_open(to, from.c_str()), iconv_close);
-    if (converter.get() == iconv_t(-1)) return std::nullopt;
-    std::string result;
-    // False where the text stops being in that code. Without a text it gives the letter that a mark may still
-    // follow.
-    const auto convert = [&](char** next, std::size_t* left) {
-        char block[4096];
-        char* end = block;
-        std::size_t room = sizeof block;
-        const bool stopped =
-            iconv(converter.get(), next, left, &end, &room) == std::size_t(-1) && errno != E2BIG;
-        result.append(block, end);
-        return !stopped;
-    };
-    char* next = text.data();
-    for (std::size_t left = text.size(); left > 0;) {
-        if (convert(&next, &left)) continue;
-        result += '?';
-        const std::size_t bad = std::min(first_utf8_letter({next, left}).bytes, left);
-        next += bad;
-        left -= bad;
-    }
-    convert(nullptr, nullptr);
-    return result;
-}
 
 // The name that the converter knows: Hebrew and Arabic say behind theirs in which direction they come.
 static std::string code_of(std::string_view charset) {
@@ -97,15 +67,6 @@ static std::string encoded(std::string_view words) {
     return text;
 }
 
-// Latin-1 and the euro sign: that is converted as the letter which Latin-1 has at its byte.
-static std::string in_single_bytes(std::string_view utf_8) {
-    constexpr std::string_view euro = "\u20ac", byte_80 = "\u0080";
-    std::string text;
-    for (std::size_t at; (at = utf_8.find(euro)) != utf_8.npos; utf_8.remove_prefix(at + euro.size()))
-        text.append(utf_8.substr(0, at)) += byte_80;
-    return converted(text.append(utf_8), "utf-8", "iso-8859-1//translit").value_or("");
-}
-
 std::string data_from_mail(std::string_view text, std::string_view charset) {
     std::string from = code_of(charset);
     const bool has_letters = !is_ascii(text) || from.starts_with("iso-2022-");  // those are 7-bit codes
@@ -115,7 +76,7 @@ std::string data_from_mail(std::string_view text, std::string_view charset) {
     if (from.empty() || from == "us-ascii" || from == "iso-8859-1")
         from = is_utf8(text) ? "utf-8" : "iso-8859-1";
     if (from == (has_utf8 ? "utf-8" : "iso-8859-1")) return std::string(text);
-    const std::optional<std::string> known = converted(std::string(text), from, "utf-8");
+    const std::optional<std::string> known = converted_text(std::string(text), from, "utf-8");
     if (!known) return charset.empty() ? std::string(text) : data_from_mail(text);
     return has_utf8 ? *known : in_single_bytes(*known);
 }
