@@ -74,6 +74,17 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
     }
 }
 
+TEST(enquiry_screen, an_answer_has_as_many_letters_as_columns) {
+    const firm books;
+    books.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    const std::string title = "Συμβόλαιο πώλησης ακινήτου στον Πειραιά";
+    terminal user = books.enquire("-sn", "select nr town from clients where nr = 7 and '" + title +
+                                             "' = input \"Title\" format is lst report width 60");
+    user.wait_for("Title?");
+    user.type(title + keys::enter);
+    user.wait_for("TOWN7");
+}
+
 TEST(enquiry_screen, the_edge_of_the_window_leaves_no_shorter_number) {
     const firm books;
     terminal user = books.enquire("-sn", R"(select nr due from clients where nr = 7 format is rpt

@@ -6,6 +6,7 @@
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
+#include "display/backend.h"
 #include "display/display.h"
 #include "display/text_width.h"
 #include "enquiry/common/moment_literal.h"
@@ -95,6 +96,7 @@ int putinput() {
 
 static std::string typed_text(const query_input& input, int row) {
     constexpr int last_column = 38;
+    constexpr std::size_t longest_letter = 4;
     const int column = std::min(text_width(input.prompt) + 3, last_column);
     const int length = input.type == column_type::date    ? 11
                        : input.type == column_type::time  ? 8
@@ -102,9 +104,9 @@ static std::string typed_text(const query_input& input, int row) {
                                                           : 20;
     disp_text(std_win, di_fld_aligned | di_fld_right | di_fld_dim, row, column - 2, input.prompt + '?');
     for (;; disp_beep()) {
-        std::string text(static_cast<std::size_t>(length) + 1, '\0');
+        std::string text(static_cast<std::size_t>(length) * longest_letter + 1, '\0');
         helpline = input.help;
-        const int result = di_input(std_win, 0, row, column, text, length);
+        const int result = di_input_ex(std_win, 0, row, column, text, length, di_in_by_columns);
         helpline.clear();
         text.resize(static_cast<std::size_t>(std::max(result, 0)));
         if (result > 0) return input.type == column_type::alpha ? text : text + di_entered.past_end;
