@@ -204,6 +204,18 @@ TEST_F(report_painting, the_dialog_of_an_item_rewrites_only_what_was_changed) {
     EXPECT_EQ(save(user), source("PART-PRICE /* net */ COL 1 BOLD", " PIC zzz9"));
 }
 
+TEST_F(report_painting, a_text_is_as_long_as_its_columns) {
+    need_dictionary();
+    book.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    const auto source = [](const std::string& text) {
+        return "PROCEDURE main\n  PRINT \"" + text + "\" \"|\" COL 50\nEND-PROCEDURE\n";
+    };
+    terminal user = open("test.spl", source("Συμβόλαιο πώλησης ακινήτου στον Πειραιά"));
+    user.wait_for(canvas);
+    type_text(user, "i", "Συμβόλαιο ακινήτου");
+    EXPECT_EQ(save(user), source("Συμβόλαιο ακινήτου"));
+}
+
 TEST_F(report_painting, the_browser_leads_through_its_lists_and_back) {
     need_dictionary();
     define("FIELD bin pic 99 OBJECT shelves TYPE ISAM FILE \"s\" RECORD bin END-RECORD KEY bin", "mine");

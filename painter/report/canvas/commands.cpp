@@ -47,7 +47,7 @@ static std::optional<std::string> ask_for_text(const std::string& old_text) {
     const window_owner window = open_dialog(rows, narrow_window, top, 0, text_of(pnt_text::insert_title));
     if (!window) return std::nullopt;
     disp_text(window.get(), di_fld_dim, 1, 1, text_of(pnt_text::insert_prompt));
-    if (old_text.size() > text_width) {
+    if (text_columns(old_text) > text_width) {
         disp_text(window.get(), 0, 1, text_column, text_in_columns(old_text, text_width));
         cmessage(pnt_text::text_too_long);
         return std::nullopt;
@@ -71,7 +71,7 @@ static void replace_text(canvas_cell literal, std::string_view text, int repeat)
             taken = retype(literal, text);
     });
     if (!done || taken == text.size()) return;
-    session.col = repeat > 1 ? column : column + static_cast<int>(taken);
+    session.col = repeat > 1 ? column : column + text_columns(text.substr(0, taken));
     if (session.col >= canvas_columns || (repeat == 1 && is_item(cell_at_cursor())))
         return cmessage(pnt_text::no_room);
     type_text(text.substr(taken), repeat);

@@ -4,6 +4,7 @@
 #include "curses/curses.h"
 #include "display/client/client_styles.h"
 #include "enquiry/common/picking/answers.h"
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 #include "lib/values/pictures.h"
@@ -39,7 +40,7 @@ struct item_dialog {
     item_dialog(pnt_text title, const item_values& given, field_desc its_desc);
 
     int ask(question which);
-    bool is_editable(question which) const { return std::ssize(shown(which)) <= places[which].width; }
+    bool is_editable(question which) const { return text_columns(shown(which)) <= places[which].width; }
     std::optional<question> under_mouse() const;
 
     window_owner window;
