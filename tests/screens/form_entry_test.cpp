@@ -363,32 +363,36 @@ TEST(form_entry, stores_the_lines_of_a_loop_that_are_in_sight) {
         std::string kind, typed, stored;
     } cases[] = {
         {"a line that is closed after the user has gone back", "", "e5\r1\r1\r11\r" + up + "1\r0\r" + yes,
-         "0 0 0 0 0 0"},
-        {"the same on a form", "FORM-ENTRY", order + up + "3\r\r\r0\r\r\r" + yes, "1 11 0 0 3 13"},
+         "0 0 0 0 0 0 0"},
+        {"the same on a form", "FORM-ENTRY", order + up + "3\r\r\r0\r\r\r" + yes, "1 11 0 0 3 13 4"},
         {"lines that the loop doesn't reach any more", "FORM-ENTRY", order + up + "1\r\r\r" + yes,
-         "1 11 0 0 0 0"},
+         "1 11 0 0 0 0 1"},
         {"a form's lines behind F4 in the first one", "FORM-ENTRY", order + up + "\r7\r" + finish + yes,
-         "7 11 2 12 3 13"},
+         "7 11 2 12 3 13 12"},
         {"a form's lines behind Up in the loop", "FORM-ENTRY",
-         order + up + "\r\r" + up + up + "2\r" + finish + yes, "1 11 2 12 0 0"},
-        {"a second record", "FORM-ENTRY", order + yes + "6\r2\r4\r14\r\r" + yes, "4 14 0 0 0 0"},
+         order + up + "\r\r" + up + up + "2\r" + finish + yes, "1 11 2 12 0 0 3"},
+        {"a second record", "FORM-ENTRY", order + yes + "6\r2\r4\r14\r\r" + yes, "4 14 0 0 0 0 4"},
         {"a correction's lines, each left with F4", "",
-         order + yes + cancel + "c\r\r7\r21\r8" + finish + finish + yes, "7 21 8 12 3 13"},
+         order + yes + cancel + "c\r\r7\r21\r8" + finish + finish + yes, "7 21 8 12 3 13 18"},
         {"a correction's line that was typed over and is closed then", "",
          order + yes + cancel + "c\r\r\r21\r" + finish + finish + up + "\r0\r" + finish + finish + yes,
-         "0 11 2 12 3 13"},
+         "0 11 2 12 3 13 5"},
+        {"a correction's total, behind F4 in a line that the user has come back to", "",
+         order + yes + cancel + "c\r\r\r\r\r\r9\r\r" + up + "\r\r\r\r" + finish + finish + yes,
+         "1 11 2 12 9 13 12"},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.name);
         const std::string orders =
             "OBJECT orders TYPE INDEXED FILE 'orders' RECORD order-no PIC 999 parts PIC 9 "
-            "part PIC 99 OCCURS 3 pieces PIC 99 OCCURS 3 END-RECORD KEY order-no UNIQUE ";
+            "part PIC 99 OCCURS 3 pieces PIC 99 OCCURS 3 in-all PIC 99 END-RECORD KEY order-no UNIQUE ";
         screen_program program(orders + "FIELD i PIC 9 SCREEN main PRIMARY orders " + test.kind +
                                R"( ALLOW search entry correct BEFORE OPEN orders CREATE DETAIL
                 ACCEPT order-no @ 2,10
                 ACCEPT parts @ 2,20
                 FOR i = 1 TO parts
                     ACCEPT part[i] @ i + 3,10 OPTIONAL
+                        VALIDATIONS SET in-all = part[1] + part[2] + part[3] END-VALIDATIONS
                     ACCEPT pieces[i] @ i + 3,20 WHEN part[i] <> 0
                 END-FOR
                 CONFIRM END-CONFIRM
@@ -396,7 +400,7 @@ TEST(form_entry, stores_the_lines_of_a_loop_that_are_in_sight) {
         program.compile("list", orders + R"(PROCEDURE main
             EXTRACT orders ALL DETAIL
                 MESSAGE str(part[1]) " " str(pieces[1]) " " str(part[2]) " " str(pieces[2]) " " str(part[3]) " "
-                        str(pieces[3])
+                        str(pieces[3]) " " str(in-all)
             END-EXTRACT END-PROCEDURE)");
         terminal user = program.start();
         user.wait_for("Correct");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -278,14 +279,43 @@ walk_stop step_progress::run(op_link from, const std::function<walk_stop()>& sta
             return behind.pass != 0 || (!is_new_record && behind.input.has(accept_rec::conditional));
         });
     const scoped_value running(runs_from, from);
+    passes = 0;
     const walk_stop stop = statements();
     end_pages([&](const further_page& page) { return lies_ahead(stop, page.place); });
     end_loops(stop);
     return stop;
 }
 
+// F4 and the arrows pass over the lines ahead, which then keep what was typed there: a total counts with
+// that.
+walk_stop step_progress::validate_line(const accept_desc& input,
+                                       const std::function<walk_stop()>& validations) {
+    const op_link here = input_place(input);
+    std::vector<std::pair<input_and_storage, checked_value>> lent;  // with what the field holds until then
+    for (auto& [at, given] : std::views::reverse(aside)) {
+        const bool is_ahead =
+            given.pass > pass || (at.first > here && (given.pass == pass || given.pass == 0));
+        checked_value stored = stored_value(given.input);
+        if (!is_ahead || values_of(given.input).now.value != stored) continue;
+        store_input(given.input, given.held.value);
+        lent.emplace_back(at, std::move(stored));
+    }
+    const walk_stop stop = validations();
+    for (const auto& [at, before] : lent) {
+        const auto known = aside.find(at);
+        if (known == aside.end()) continue;
+        given_value& given = known->second;
+        checked_value left = stored_value(given.input);
+        if (left == given.held.value)
+            store_input(given.input, before);
+        else
+            given.held = {std::move(left), by_program};
+    }
+    return stop;
+}
+
 walk_stop step_progress::validate(const accept_desc& input, const std::function<walk_stop()>& validations) {
-    if (runs_from != 0) return validations();
+    if (runs_from != 0) return is_new_record ? validations() : validate_line(input, validations);
     expect_pages([&](const further_page& page) { return page.validates == input.operation; });
     const scoped_value running(validates, input.operation);
     const walk_stop stop = validations();

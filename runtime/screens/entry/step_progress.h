@@ -14,7 +14,8 @@
 //    to what he has typed there. While statements run that may leave it out, that is put aside, too.
 // 7. So is in a correction what stands in an IF. What is left out keeps what the record holds.
 // 8. The inputs of a loop have their progress here, too, each element by itself. While statements run, they
-//    are put aside, and come back as the loop reaches them. What it doesn't reach any more is dropped.
+//    are put aside, and come back as the loop reaches them. What it doesn't reach any more is dropped. The
+//    VALIDATIONS of a correction see them all the same.
 #pragma once
 
 #include <functional>
@@ -71,7 +72,7 @@ struct step_progress {
     std::list<further_page> pages = {};
     op_link validates = 0;       // the input whose VALIDATIONS run; else 0
     op_link runs_from = 0;       // the statements of the DETAIL that run; else 0
-    int pass = 0, passes = 0;    // of their loops: that in which the user is, else 0; so far
+    int pass = 0, passes = 0;    // of their loops: that in which the user is, else 0; so far in this run
     bool is_going_back = false;  // out of a loop
 
     field_values& values_of(const accept_desc& input);  // noted when they aren't known yet
@@ -110,6 +111,7 @@ struct step_progress {
     bool come_back(op_link place, const std::uint8_t* storage);
     void begin_line(const accept_desc& input, op_link place);
     void end_loops(walk_stop stop);
+    walk_stop validate_line(const accept_desc& input, const std::function<walk_stop()>& validations);
     void expect_pages(const std::function<bool(const further_page&)>& may_be_called);
     void end_pages(const std::function<bool(const further_page&)>& comes_again);
 };
