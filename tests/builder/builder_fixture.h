@@ -40,6 +40,9 @@ struct builder_test : developer_test {
     std::string save(terminal& user) const {
         press(user, keys::cancel, "Save changes ?");
         user.type("y");
+        const auto is_warned = [&] { return user.screen().find("so all pairs come") != std::string::npos; };
+        user.wait_until([&] { return user.has_ended() || is_warned(); }, "an end or a warning");
+        if (!user.has_ended()) user.type(keys::enter);
         EXPECT_EQ(user.wait_for_end(), 0);
         return file();
     }

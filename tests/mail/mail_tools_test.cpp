@@ -71,7 +71,9 @@ TEST(mailing_lists, and_folders_have_names_of_as_many_letters_as_columns) {
     ann.press("請求書と見積\r", "copied to");
     ann.press("s", "Mail sent");
     EXPECT_HOLDS(file_text(site.folder("ann", "請求書と見積")), "Subject: Hi\n");
-    for (const char* user : {"bob", "carl"}) EXPECT_HOLDS(file_text(site.mailbox(user)), "Subject: Hi\n");
+    for (const char* user : {"bob", "carl"})
+        ann.wait_until([&] { return file_text(site.mailbox(user)).find("Subject: Hi\n") != std::string::npos; },
+                       std::string("the mail to ") + user);
 }
 
 TEST(teledex, entries_are_entered_changed_and_deleted_and_those_of_others_stay) {
