@@ -2121,14 +2121,14 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
     // Neither a pipe nor another log in place of the settings gives a copy, or keeps root waiting.
     for (const char* settings : {"mkfifo -m 660 .zor_db", "echo logfile=$HOME/log > .zor_db; : > ~/log"}) {
         site().as("bob", "mv .zor_db kept; " + std::string(settings));
-        EXPECT_HOLDS(root_types("cd /srv/firm/data && [ !"), "status 2") << settings;
+        EXPECT_HOLDS(root_types("copy=; cd /srv/firm/data"), "status 2") << settings;
         site().as("bob", "rm .zor_db; mv kept .zor_db");
     }
     // An open transaction is no hindrance: anybody can forge one for good.
     {
         terminal ann = site().at_terminal("ann", "zorspl half");
         ann.wait_for("Waiting");
-        const std::string said = root_types("cd /srv/firm/data && [ !");
+        const std::string said = root_types("copy=; cd /srv/firm/data");
         EXPECT_HOLDS(said, "transaction is open");
         EXPECT_HOLDS(said, whole);
         kill(ann.process(), SIGKILL);
@@ -2143,8 +2143,8 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
     {
         terminal ann = site().at_terminal("ann", "zorspl waits");
         ann.wait_for("Waiting");
-        EXPECT_HOLDS(root_types("cd /srv/firm && mv -T"), "/proc/" + std::to_string(ann.process()) + "/cwd");
-        EXPECT_HOLDS(root_types("cd /srv/firm/data && [ !"), "status 2") << "nor is there a backup meanwhile";
+        EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), "/proc/" + std::to_string(ann.process()) + "/cwd");
+        EXPECT_HOLDS(root_types("copy=; cd /srv/firm/data"), "status 2") << "nor is there a backup meanwhile";
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();
     }
@@ -2153,7 +2153,7 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
         R"(cd "$TALVEN"; left=$(find /proc/[0-9]*/cwd -lname "$PWD/data.old*" | cut -d/ -f3)
         [ ! "$left" ] || { kill -9 $left; false; })");
     site().run("cd \"$TALVEN\"; mv -T data.old data");
-    EXPECT_HOLDS(root_types("cd /srv/firm && mv -T"), whole);
+    EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), whole);
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
     EXPECT_HOLDS(root_types("cd /srv/firm/data && copy="), whole);
     EXPECT_EQ(site().run("cd ../data; " + records), records_before);
