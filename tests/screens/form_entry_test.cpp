@@ -622,6 +622,26 @@ TEST(form_entry, shows_at_the_question_what_statements_have_set_on_the_other_pag
     user.type(cancel + cancel);
 }
 
+TEST(form_entry, shows_at_each_question_what_statements_have_set_in_a_closed_field) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT town @ 3,10 WHEN code = 99 SHOW-VALUE
+            ACCEPT credit @ 4,10 HELP "Credit?" VALIDATIONS SET town = concat("t", str(credit)) END-VALIDATIONS
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "e", "Code?");
+    press(user, "5\r", "Credit?");
+    for (const std::string credit : {"1", "2"}) {
+        press(user, credit + "\r", "Confirm (Y/N)?");
+        EXPECT_EQ(user.text(2, 9, 2), "t" + credit) << user.screen();
+        press(user, up, "Credit?");
+    }
+    user.type(cancel + cancel);
+}
+
 TEST(form_entry, leaves_at_the_question_what_has_taken_another_fields_place) {
     const customers shop(2, R"(
         FIELD limit PIC 999

@@ -116,10 +116,10 @@ void note_shown(di_field* field, const accept_desc& input, bool applies) {
 
 void show_changed_fields() {
     std::vector<std::shared_ptr<const shown_input>> changed;
-    for (di_field* const field : fields_drawn_before(UINT32_MAX)) {
+    for (const auto& field : scr->window->fields) {
         auto shown = std::static_pointer_cast<const shown_input>(field->source);
-        if (shown && shown->is_of_this_record() && text_in_sight(field) == shown->text &&
-            shown->has_changed())
+        if (shown && is_of_current_row(*field) && shown->is_of_this_record() &&
+            text_in_sight(field.get()) == shown->text && shown->has_changed())
             changed.push_back(std::move(shown));
     }
     for (const auto& shown : changed) {
