@@ -147,9 +147,9 @@ static int fixed_read(const io_call& call) {
     }
     const bool locked = (call.mode & mode_lock) != 0;
     if (locked && !lock_record(call, at)) {
-        const int error = errno == EMFILE ? EMFILE : ISERR_LOCKED;
+        if (errno == EMFILE) return io_fail(EMFILE);  // the same read follows, once another file is closed
         io_seek(call.handle, end, SEEK_SET);
-        return io_fail(error);
+        return io_fail(ISERR_LOCKED);
     }
     static std::string record;
     record.resize(call.length);

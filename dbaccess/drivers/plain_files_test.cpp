@@ -2,6 +2,7 @@
 #include "dbaccess/drivers/plain_files.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/time.h>
 #include <sys/wait.h>
@@ -415,6 +416,18 @@ TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
     EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "two ");
     other.turn();
     EXPECT_EQ(read(io_fix, handle, mode_first | mode_lock), "one ");
+}
+
+TEST_F(plain_files, a_lock_without_a_descriptor_passes_no_record) {
+    fill("one two ");
+    const int handle = open(io_fix);
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none{0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), std::to_string(EMFILE));
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "one ");
 }
 
 TEST_F(plain_files, external_and_print_lines_hold_the_fields_of_a_record) {
