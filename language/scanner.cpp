@@ -72,10 +72,27 @@ static bool at_comment() {
     return gw_dialect->comments_in_words && (gw_line.starts("//") || gw_line.starts("/*"));
 }
 
+// The operators that words of their own are made of: those of class 2 can begin a word of either class.
+static int operator_class(char c) {
+    switch (c) {
+        case '=':
+        case '<':
+        case '>':
+        case '!': return 1;
+        case '-':
+        case '+':
+        case '/':
+        case '*':
+        case '%': return 2;
+        default: return 0;
+    }
+}
+
 // What may stand right behind the closing quote of a string.
 static bool may_follow_string(std::size_t ahead) {
     const char c = gw_line.peek(ahead);
     return gw_line.ended(ahead) || is_separator(c) || is_delimiter(c) ||
+           (gw_separate_operators && operator_class(c) != 0) ||
            (gw_dialect->comments_in_words && gw_line.text.compare(gw_line.at + ahead, 2, "//") == 0);
 }
 
@@ -113,22 +130,6 @@ static void scan_string() {
     }
     limit_word();
     word_desc = static_cast<std::uint16_t>(word.size());
-}
-
-// The operators that words of their own are made of: those of class 2 can begin a word of either class.
-static int operator_class(char c) {
-    switch (c) {
-        case '=':
-        case '<':
-        case '>':
-        case '!': return 1;
-        case '-':
-        case '+':
-        case '/':
-        case '*':
-        case '%': return 2;
-        default: return 0;
-    }
 }
 
 // The length of what stands in quotes behind a count, else 0: 3' ' and its kind are one word, though a blank

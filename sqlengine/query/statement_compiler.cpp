@@ -23,6 +23,16 @@ static void parse_stat_error(std::string_view text) {
     tidy_up(-1);
 }
 
+// SQL has an empty text where the 4GL has a blank one.
+static void fill_empty_texts(std::string& text) {
+    for (std::size_t at = 0; (at = text.find_first_of("'\"", at)) != text.npos; ++at) {
+        std::size_t end = text.find(text[at], at + 1);
+        if (end == text.npos) return;
+        if (end == at + 1) text.insert(end++, 1, ' ');
+        at = end;
+    }
+}
+
 static void begin_statement(const std::string& text) {
     one_line_error = no_warnings = true;
     errflg = error_cnt = 0;
@@ -39,6 +49,7 @@ static void begin_statement(const std::string& text) {
     unread_text = text;
     std::ranges::replace_if(
         unread_text, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+    fill_empty_texts(unread_text);
 }
 
 compiled_query parse_stat(const std::string& text) {

@@ -30,6 +30,8 @@ TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
         {"select pay_sum / (cu_no - 1) as p from wages where cu_no > 1", "5", "p"},
         {"select -cu_no as m, -1 n from custs where idx(2, 7, -cu_no) < -1 and cu_no not in (4, -cu_no)",
          "-2|-1", "m n"},
+        {"select cu_name, '' t from custs where ''<>cu_name and cu_name <> '' and cu_name like 'A%'", "Abel|",
+         "cu_name t"},
         {"select * from wages order by pay_sum for update", "2|5; 1|999999999999", "cu_no pay_sum"},
         {"select cu_name, o.or_no from {oj custs c left outer join orders o on c.cu_no = o.cu_no} where "
          "o.or_no = 10",
