@@ -116,12 +116,23 @@ static void take_target(op_link record, spool_ctx& report, const std::string& na
     report.printer = report.flags & sf_to_printer ? name : "";
 }
 
+// Each report on the screen has a window of its own, which goes with it: a called program may show another one.
+static di_window* new_window() {
+    if (!main_win) init_disp_int();
+    di_window* const window = define_window(main_win, di_win_dialog, DISP_LINES - 1, DISP_COLS, 0, 0);
+    if (window) activate_window(window, {});
+    return window;
+}
+
 static bool open_output(op_link record, spool_ctx& report, di_text title) {
     const std::string wanted = report.path;
     for (int round = 1;; --round) {
-        sf_window = is_to_screen(record) && !_batched ? di_get_std_win() : nullptr;
+        di_window* const window =
+            is_to_screen(record) && !_batched && !report.is_open() ? new_window() : nullptr;
+        sf_window = window;
         const int result = spool(report, title);
         sf_window = nullptr;
+        if (window && report.window != window) destroy_window(window);  // the workstation shows XML elsewhere
         if (result == 0 || errno != EMFILE) return result == 0;
         if (!close_one(round, false)) {
             errno = EMFILE;

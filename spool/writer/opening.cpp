@@ -221,7 +221,7 @@ static int start_report(spool_ctx& report, di_text title) {
 int spool(spool_ctx& report, di_text title) {
     if (report.print_ctx) return print_set_pc(report.print_ctx);
     if (report.set_aside) return take_up_report_file(report);
-    if (report.fd >= 0) return 0;
+    if (report.is_open()) return 0;
     forget_last_run(report);
     choose_kind(report);
     return start_report(report, title);
@@ -235,8 +235,6 @@ int spool_to_screen(spool_ctx& report, std::shared_ptr<report_screen> screen) {
 }
 
 int set_aside_sf(spool_ctx& report) {
-    report.window = nullptr;
-    report.screen.reset();
     if (report.fd < 0) return 0;
     flush_sf(report);
     report.set_aside = true;

@@ -48,6 +48,28 @@ END-MENU)");
     }
 }
 
+TEST(report_window, goes_on_beside_other_reports) {
+    screen_program program(R"(
+PROCEDURE main
+  REPORT TO-SCREEN
+  REPORT NAME notes FILE "notes.txt" NO-XML NO-MESSAGE
+  PRINT "first"  PRINT "a note" ON notes  CALL "child"  PRINT "second"
+  REPORT FINISHED ON notes
+  PRINT "third"
+END-PROCEDURE)");
+    program.compile("child", "PROCEDURE main REPORT TO-SCREEN PRINT 'inner' END-PROCEDURE");
+    terminal user = program.start();
+    user.wait_for("inner");
+    user.wait_for(" OK");
+    user.type(keys::enter);
+    user.wait_for("third");
+    user.wait_for(" OK");
+    EXPECT_EQ(user.line(0) + user.line(1) + user.line(2), "firstsecondthird");
+    user.type(keys::enter);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(program.run("cat notes.txt"), "a note\n");
+}
+
 TEST(report_window, user_may_spool_what_no_printer_takes) {
     const screen_program program(R"(
 PROCEDURE main REPORT "Bill" DIRECT TO "nowhere" NO-XML PRINT "pay" END-PROCEDURE)");
