@@ -228,8 +228,9 @@ void finish_reports(std::vector<std::string>& lost, const spool_reports& spared)
 // --- settings and functions ---
 
 void set_report_value(op_link record, op_link value, int target) {
-    if (record == 0) record = prg->default_report;
-    if (spool_ctx* const report = record ? context_of(record).get() : nullptr) {
+    if (record == 0) record = prg->default_report != 0 ? prg->default_report : prg->current_report;
+    if (const std::shared_ptr<spool_ctx> report = record ? context_of(record) : nullptr) {
+        if (report->is_open()) select_report(record);  // `page-no` in the value is its own
         proc(value);
         if (sp < 0) operror();
         const double number = stack[sp].number;

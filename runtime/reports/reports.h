@@ -12,7 +12,8 @@ void print(op_link report, op_link item);
 void skip(op_link report, std::uint32_t count, bool to_line);
 void need(op_link report, std::uint32_t count);
 void page(op_link report, bool no_header, bool no_footer, bool automatic);
-void set_report_value(op_link report, op_link value, int target);  // SET DEFAULT, SET PAGE-NUMBER
+// SET DEFAULT, SET PAGE-NUMBER. Without a default report, 0 is the current one.
+void set_report_value(op_link report, op_link value, int target);
 
 // For functions. Here 0 is the current report, or without one the default one.
 report_argument report_state(op_link report);
