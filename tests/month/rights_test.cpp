@@ -2118,6 +2118,14 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
         R"(find . ! -name '*.lok' ! -name 'zorroll.log*' -printf '%p %u %g %m %y %l\n' | sort)";
     const std::string rights_before = site().run(lists);
 
+    // `tar` takes paths that it can't unpack.
+    site().as("bob", R"(python3 -c "
+import os
+os.mkdir('deep'); os.chdir('deep')
+for level in range(18): os.mkdir('d' * 250); os.chdir('d' * 250)
+open('text', 'w')
+")");
+
     // Neither a pipe nor another log in place of the settings gives a copy, or keeps root waiting.
     for (const char* settings : {"mkfifo -m 660 .zor_db", "echo logfile=$HOME/log > .zor_db; : > ~/log"}) {
         site().as("bob", "mv .zor_db kept; " + std::string(settings));
@@ -2157,7 +2165,7 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
     EXPECT_HOLDS(root_types("cd /srv/firm/data && copy="), whole);
     EXPECT_EQ(site().run("cd ../data; " + records), records_before);
-    EXPECT_EQ(site().run("cd ../data; rm -r 2027; " + lists), rights_before);
+    EXPECT_EQ(site().run("cd ../data; rm -r 2027 deep; " + lists), rights_before);
     EXPECT_EQ(site().as("carl", "cat ~/.bashrc; ls -A ~ | grep -c zor_db; true"), bashrc + "0\n");
     EXPECT_HOLDS(root_types("cd /srv/backup && mkdir"), whole);
     site().run(
