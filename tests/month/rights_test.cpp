@@ -2167,7 +2167,7 @@ open('text', 'w')
     EXPECT_EQ(site().run("cd ../data; " + records), records_before);
     EXPECT_EQ(site().run("cd ../data; rm -r 2027 deep; " + lists), rights_before);
     EXPECT_EQ(site().as("carl", "cat ~/.bashrc; ls -A ~ | grep -c zor_db; true"), bashrc + "0\n");
-    EXPECT_HOLDS(root_types("cd /srv/backup && mkdir"), whole);
+    EXPECT_HOLDS(root_types("cd /srv/firm/log && ln"), whole);
     site().run(
         "cd \"$TALVEN\"; mv log/books.2026 log/books; rm -r data.2* backup; cd data; rm -r sh.dat pipe.dat "
         "x.dat long.dat sub letters shared.* "
