@@ -115,12 +115,12 @@ struct line_editor {
         untouched = 0;
     }
 
-    // False when that is longer than the field.
+    // False, and told, when that is longer than the field.
     bool take_rest() {
         const std::string whole(without_trailing_blanks(text + rest));
         const std::size_t size = whole.size();
         if (static_cast<int>(size) > maximum || text_columns(whole) > most_columns) {
-            disp_beep();
+            message_str("The rest is too long for this field: take letters out with Delete");
             return false;
         }
         text += rest;

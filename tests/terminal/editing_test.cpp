@@ -62,7 +62,7 @@ TEST(line_editor, edits) {
         {"xy\x04", "line 2 [xy]", "xyd"},
         {"é\t", "line 1 [é]", "éld"},
         {"5–9 €…’日\r", "line 10 [5-9 €...'?]", "5-9 €...'?"},  // near letters
-        {"u\u0308x\r", "line 2 [üx]", "üxd"},                  // the accent comes by itself
+        {"u\u0308x\r", "line 2 [üx]", "üxd"},                   // the accent comes by itself
     };
     for (auto& one : cases) {
         form_on_screen user;
@@ -70,6 +70,14 @@ TEST(line_editor, edits) {
         user.do_and_wait(one.keys, one.result);
         EXPECT_EQ(user.find(one.shown).row, 6) << one.result << user.line(6);
     }
+}
+
+TEST(line_editor, tells_when_the_rest_has_no_room) {
+    const std::string insert = "\033[2~", erase = "\033[3~", rest = "\033[23~";
+    form_on_screen user;
+    user.do_and_wait("l", "old");
+    user.do_and_wait(insert + "abcdefghijk" + rest, "too long for this field");
+    user.do_and_wait("\r" + erase + erase + rest, "line 12 [abcdefghijkd]");
 }
 
 TEST(line_editor, composes_no_letter_with_one_from_before_the_field) {
@@ -145,7 +153,7 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
         {"nx" + rest, "narrow 11 [x€ßab cd]", "x€ßab"},
         {"t€é" + left + left + erase + rest, "text 20 [éone two three four]", "late"},
         {"lq" + accent + rest, "line 5 [", "ld "},
-        {"l\xFC\xB0\xE9x\r", "line 1 [x]", "xld "},  // a terminal that isn't in UTF-8
+        {"l\xFC\xB0\xE9x\r", "line 1 [x]", "xld "},      // a terminal that isn't in UTF-8
         {"lo" + accent + rest, "line 4 [öld]", "öld "},  // one letter, as from the keyboard
         {"tx" + accent + backspace + insert + "o" + accent + rest, "text 20 [", "ne two"},
     };
