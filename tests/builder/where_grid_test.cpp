@@ -4,6 +4,8 @@
 
 #include "enquiry/builder/where/condition_grid.h"
 #include "enquiry/builder/where/typed_words.h"
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "tests/builder/builder_fixture.h"
 
 using namespace zorenq;
@@ -49,6 +51,15 @@ TEST(where_grid, refuses_what_it_would_change) {
         EXPECT_FALSE(grid_of({typed}, fields)) << typed;
         EXPECT_TRUE(fields.empty());
     }
+}
+
+TEST(where_grid, measures_letters) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    std::string letters;
+    for (int i = 0; i < 120; i++) letters += "Ж";
+    EXPECT_TRUE(through_grid("name <> '" + letters + "' and name <> '" + letters + "Щ'"));
+    EXPECT_EQ(folded("name = 'Θεσσαλονίκη' and qty > 1", 24),
+              (text_lines{"name = 'Θεσσαλονίκη'", "and qty > 1"}));
 }
 
 TEST(where_grid, lines_end_between_words) {

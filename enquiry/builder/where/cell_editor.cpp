@@ -7,12 +7,13 @@
 #include "enquiry/builder/where/typed_words.h"
 #include "enquiry/builder/wizards/expression_wizard.h"
 #include "enquiry/builder/wizards/screen_parts.h"
+#include "lib/character_columns.h"
 
 namespace zorenq {
 
 // None when the box was left or the text refused.
 static std::optional<std::string> corrected(const std::string& condition) {
-    constexpr std::size_t longest_condition = 299;
+    constexpr int longest_condition = 299;
     text_lines lines = folded(condition, criteria_line_width);
     if (lines.size() > most_where_lines) {
         tell_user(builder_text::too_many_criteria);
@@ -23,7 +24,7 @@ static std::optional<std::string> corrected(const std::string& condition) {
     if (!window) return std::nullopt;
     disp_text(window.get(), title_look, 1, 35, text_of(builder_text::input_value_title));
     if (!edit_lines(window.get(), 3, 1, line_width, lines)) return std::nullopt;
-    if (std::string text = joined(lines); text.size() <= longest_condition) return text;
+    if (std::string text = joined(lines); text_columns(text) <= longest_condition) return text;
     tell_user(builder_text::condition_too_long);
     return std::nullopt;
 }
@@ -34,7 +35,7 @@ bool cell_editor::replace(std::size_t part, const std::string& text) {
     if (part == parts.size()) parts.emplace_back();
     parts[part] = text;
     const std::string whole = cell_text(parts);
-    if (parts.size() > 1 && !text.empty() && whole.size() > longest_wizard_text) {
+    if (parts.size() > 1 && !text.empty() && text_columns(whole) > longest_wizard_text) {
         tell_user(builder_text::cell_too_long);
         return false;
     }

@@ -7,6 +7,7 @@
 
 #include "enquiry/builder/where/typed_words.h"
 #include "language/scanner.h"
+#include "lib/character_columns.h"
 #include "lib/text.h"
 
 namespace zorenq {
@@ -150,7 +151,7 @@ static bool add_conditions(words text, bool negated, comparisons& column) {
 }
 
 static bool place(const comparison& found, std::size_t column, condition_grid& grid, field_table& fields) {
-    constexpr std::size_t longest_cell = 299;
+    constexpr int longest_cell = 299;
     const auto row = static_cast<std::size_t>(std::ranges::find(fields, found.field, &offered_field::name) -
                                               fields.begin());
     if (row == fields.size()) {
@@ -160,8 +161,8 @@ static bool place(const comparison& found, std::size_t column, condition_grid& g
     }
     grid_cell& cell = grid[row][column];
     cell.push_back(found.condition);
-    return cell_text(cell).size() <= longest_cell &&
-           found.field.size() + found.condition.size() < longest_cell;
+    return text_columns(cell_text(cell)) <= longest_cell &&
+           text_columns(found.field + found.condition) < longest_cell;
 }
 
 std::optional<condition_grid> grid_of(const text_lines& condition, field_table& fields) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "language/scanner.h"
+#include "lib/character_columns.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
 
@@ -53,17 +54,18 @@ static bool begins_with_keyword(std::string_view text) {
 // Never behind an operator's sign alone: dates and names hold such signs too.
 static std::size_t first_line_length(std::string_view text, std::size_t width) {
     constexpr std::size_t shortest_before_keyword = 5;
-    if (text.size() <= width) return text.size();
+    const std::size_t fitting = text_in_columns(text, width).size();
+    if (fitting == text.size()) return fitting;
     const std::vector<bool> in_string = string_places(text);
     const auto may_end = [&](std::size_t length) {
         const char last = text[length - 1];
         return !in_string[length - 1] && (last == ' ' || last == '(' || last == ')');
     };
-    for (std::size_t length = width; length >= shortest_before_keyword; length--)
-        if (may_end(length) && begins_with_keyword(text.substr(length, width - length))) return length;
-    for (std::size_t length = width; length > 0; length--)
+    for (std::size_t length = fitting; length >= shortest_before_keyword; length--)
+        if (may_end(length) && begins_with_keyword(text.substr(length, fitting - length))) return length;
+    for (std::size_t length = fitting; length > 0; length--)
         if (may_end(length)) return length;
-    std::size_t length = width + 1;
+    std::size_t length = fitting + 1;
     while (length < text.size() && !may_end(length)) length++;
     return length;
 }

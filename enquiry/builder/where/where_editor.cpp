@@ -14,6 +14,7 @@
 #include "enquiry/builder/where/grid_screen.h"
 #include "enquiry/builder/where/typed_words.h"
 #include "enquiry/builder/wizards/screen_parts.h"
+#include "lib/character_columns.h"
 #include "lib/text.h"
 
 namespace zorenq {
@@ -108,7 +109,7 @@ void where_editor::append_field() {
     if (!text.empty() && text.back() != ' ') text += ' ';
     text += fields[list.view.current].name;
     changed = true;
-    if (text.size() <= line_width) {
+    if (text_columns(text) <= line_width) {
         lines[line] = text + ' ';
         show_lines();
     } else if (line < last_line) {

@@ -6,6 +6,7 @@
 #include "enquiry/builder/where/typed_words.h"
 #include "enquiry/builder/wizards/screen_parts.h"
 #include "enquiry/builder/wizards/value_dialogs.h"
+#include "lib/character_columns.h"
 
 namespace zorenq {
 
@@ -28,7 +29,7 @@ static window_owner open_wizard_window(builder_text title, std::string_view exam
 static text_lines laid_out(const text_lines& pieces) {
     text_lines lines(1);
     for (const std::string& piece : pieces) {
-        if (!lines.back().empty() && lines.back().size() + piece.size() > result_width) lines.emplace_back();
+        if (!lines.back().empty() && text_columns(lines.back() + piece) > result_width) lines.emplace_back();
         lines.back() += piece + ' ';
     }
     return lines;
@@ -108,7 +109,7 @@ static std::string build_text(di_window* window, wizard_form form, const wanted_
         }
     }
     const std::string text = joined(steps.pieces());
-    if (!steps.complete() || text.size() >= longest_wizard_text) {
+    if (!steps.complete() || text_columns(text) >= longest_wizard_text) {
         tell_user(builder_text::criteria_too_long);
         return {};
     }

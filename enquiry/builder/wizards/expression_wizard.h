@@ -8,7 +8,7 @@
 
 namespace zorenq {
 
-constexpr std::size_t longest_wizard_text = 288;
+constexpr int longest_wizard_text = 288;  // in columns
 
 // The text that was built; empty when the user has left.
 std::string run_wizard(wizard_form form, const wanted_value& wanted, std::string_view example);

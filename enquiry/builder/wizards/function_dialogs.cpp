@@ -6,11 +6,12 @@
 #include "enquiry/builder/wizards/expression_wizard.h"
 #include "enquiry/builder/wizards/screen_parts.h"
 #include "enquiry/builder/wizards/value_dialogs.h"
+#include "lib/character_columns.h"
 
 namespace zorenq {
 
 constexpr int pattern_row = 3;
-constexpr std::size_t longest_arguments = 289;
+constexpr int longest_arguments = 289;
 
 namespace {
 
@@ -101,7 +102,7 @@ std::optional<wizard_answer> substring_dialog(const wanted_value& wanted, text_l
             current = key + 1;
         }
     }
-    if ((entries[of_string] + entries[from_position] + entries[to_position]).size() <= longest_arguments)
+    if (text_columns(entries[of_string] + entries[from_position] + entries[to_position]) <= longest_arguments)
         return wizard_answer{"( " + with_commas(entries) + ")", entries};
     tell_user(builder_text::substring_too_long);
     return std::nullopt;
@@ -150,7 +151,7 @@ static std::optional<wizard_answer> ask_items(const list_dialog& dialog, const w
         tell_user(dialog.when_empty);
     }
     const std::string text = dialog.opening + with_commas(items);
-    if (text.size() <= longest_arguments) return wizard_answer{text + dialog.closing, items};
+    if (text_columns(text) <= longest_arguments) return wizard_answer{text + dialog.closing, items};
     tell_user(builder_text::list_too_long);
     return std::nullopt;
 }
