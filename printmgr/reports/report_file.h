@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "lib/letters.h"
+#include "lib/character_columns.h"
 #include "printmgr/reports/report_directory.h"
 
 enum class report_state { unprinted, printed, batched, being_spooled };
@@ -25,7 +25,7 @@ struct report_facts {
     int length = 0, width = 0, pages = 0;
     std::string user_access = {};  // of a text report, with the blanks that are the room for more names
 
-    std::string title() const { return std::string(whole_characters(full_title, 49)); }
+    std::string title() const { return std::string(text_in_columns(full_title, 49)); }
     bool waits_to_be_printed() const {
         return has_head && (state == report_state::unprinted || state == report_state::batched);
     }

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "lib/ascii.h"
-#include "lib/letters.h"
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "printmgr/reports/access.h"
 #include "printmgr/reports/report_file.h"
@@ -59,7 +59,7 @@ void report_file::get_header() {
     if (!line.empty()) {
         status_offsets.push_back(0);
         facts.state = state_of(line[0], false);
-        facts.full_title = whole_characters(std::string_view(line).substr(1), longest_title);
+        facts.full_title = text_in_columns(std::string_view(line).substr(1), longest_title);
     }
     if (!read_head_line(line)) return;
     std::string_view figures = line;
@@ -69,8 +69,7 @@ void report_file::get_header() {
     // Else it is some other file, perhaps a private one, to which a colleague has given this name.
     facts.has_head = !line.empty() && trimmed(figures).empty();
     if (read_head_line(line)) facts.pages = take_number(figures = line, most_pages);
-    if (read_head_line(line) && !strip_trail(line).empty())
-        facts.form = whole_characters(line, longest_value);
+    if (read_head_line(line) && !strip_trail(line).empty()) facts.form = text_in_columns(line, longest_value);
     access_offset = position();
     if (read_head_line(line)) facts.user_access = line.substr(0, longest_access_list);
     facts.has_form_feeds = peek() == '\f';

@@ -6,6 +6,7 @@
 #include "compiler/definitions/name_checks.h"
 #include "enquiry/common/generator.h"
 #include "language/type_words.h"
+#include "lib/character_columns.h"
 #include "lib/values/value_format.h"
 #include "reports/report/parsing.h"
 
@@ -70,7 +71,7 @@ static void doform() {
     skip_word(kw_type);
     take_is();
     if (getword() == w_string)
-        report.form_type = word.substr(0, longest_name);
+        report.form_type = text_in_columns(word, longest_name);
     else
         statement_fault(ce_alpha_literal_expected);
 }

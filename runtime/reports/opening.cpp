@@ -83,7 +83,7 @@ static std::shared_ptr<spool_ctx> new_context(op_link record) {
 static std::optional<std::string> text_operand(op_link record, be24_at place, std::size_t longest) {
     const op_link chain = table_get(record, place);
     if (chain == 0) return {};
-    return std::string(strip_trail(fitting_text(chain_text(chain), longest)));
+    return std::string(strip_trail(text_in_columns(chain_text(chain), longest)));
 }
 
 // What every REPORT statement says anew, also for a report that is open. Gives the title.

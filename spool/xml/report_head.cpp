@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "lib/letters.h"
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "spool/xml/xml_text.h"
 
@@ -10,7 +10,7 @@ constexpr int most_lines = 20;
 
 static std::string element_text(std::string_view rest) {
     return std::string(
-        whole_characters(decode_references(rest.substr(0, rest.find('<'))), report_limits::longest_value));
+        text_in_columns(decode_references(rest.substr(0, rest.find('<'))), report_limits::longest_value));
 }
 
 static int figure(std::string_view rest, int most) {

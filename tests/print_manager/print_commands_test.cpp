@@ -55,6 +55,19 @@ TEST_F(print_commands, a_run_prints_what_waits_and_marks_it) {
               "<orders><printed>N</printed></orders>\n");
 }
 
+TEST_F(print_commands, forms_and_titles_have_as_many_letters_as_columns) {
+    run("printf M | dd of=../lib/zorctrl bs=1 seek=232 conv=notrunc 2> /dev/null");
+    const std::string form = "Τιμολόγιο πώλησης με πίστωση",
+                      title = "Συμφωνητικό μίσθωσης κατοικίας για τη Θεσσαλονίκη";
+    write_file("head.frm", "[form]");
+    write_file("../lib/forms", "1," + form + ",lp,,Y,," + (directory / "head.frm").string() + '\n');
+    compile("bill", "PROCEDURE main REPORT \"" + title + "\" FORM \"" + form +
+                        "\" NO-XML NO-MESSAGE PRINT \"Bill\" END-PROCEDURE");
+    run("zorspl -b 0 bill");
+    EXPECT_HOLDS(zorprint("-p"), " - " + title + "\n");
+    EXPECT_HOLDS(contents("paper"), "[form]Bill");
+}
+
 // A colleague gives its name to a private one while the converter starts.
 TEST_F(print_commands, no_other_report_is_printed_by_the_name_of_the_open_one) {
     const std::string ledger = xml_report();
