@@ -216,6 +216,18 @@ TEST_F(report_painting, a_text_is_as_long_as_its_columns) {
     EXPECT_EQ(save(user), source("Συμβόλαιο ακινήτου"));
 }
 
+TEST_F(report_painting, a_wide_letter_needs_two_columns) {
+    need_dictionary();
+    book.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    const std::string source = "FIELD n PIC 99\nPROCEDURE main\n  PRINT n COL 4\nEND-PROCEDURE\n";
+    terminal user = open("test.spl", source);
+    user.wait_for(canvas);
+    move_to(user, 1, 3);
+    press(user, "i", "Insert text");
+    acknowledge(user, "茶" + enter, "No room");
+    EXPECT_EQ(save(user), source);
+}
+
 TEST_F(report_painting, the_browser_leads_through_its_lists_and_back) {
     need_dictionary();
     define("FIELD bin pic 99 OBJECT shelves TYPE ISAM FILE \"s\" RECORD bin END-RECORD KEY bin", "mine");

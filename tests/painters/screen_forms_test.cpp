@@ -3,6 +3,8 @@
 #include <map>
 #include <ranges>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "painter/screen/editors/editors.h"
 #include "painter/screen/reading/unit_fixture.h"
 #include "tests/support/screen_program.h"
@@ -354,4 +356,15 @@ TEST_F(forms, write_confirms) {
                          "||||||y",
                          block(" @20,5 default no\n\t\tno-prompt")},
                     });
+}
+
+TEST_F(forms, change_a_text_that_fits_in_columns) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    const std::string start = "detail\n confirm prompt '", end = "' @20,5\n end_confirm\n";
+    check("screen", {{"prompt",
+                      start + "Сохранить новую запись?" + end,
+                      {1, 1},
+                      paint_conf,
+                      "Сохранить?|<finish>",
+                      start + "Сохранить?" + end}});
 }

@@ -48,13 +48,17 @@ static std::size_t place_in(std::string_view text, int column) {
     return text_in_columns(text, static_cast<std::size_t>(column)).size();
 }
 
+static void need_columns(int row, int column, std::string_view character) {
+    for (int width = text_columns(character); width > 0; --width, ++column)
+        if (column >= canvas_columns || is_item(cell_at(row, column))) refuse(pnt_text::no_room);
+}
+
 static void insert_into(canvas_cell object, int column, std::string_view character) {
     const pnt_line& literal = literal_of(object);
     if (const auto all = first_character(literal.text); literal.repeated && character != all)
         refuse(text_format(" %s '%s'", text_of(pnt_text::line_must_be_all), std::string(all).c_str()));
     check_quote(literal, character);
-    const int behind = column + run_length(literal.row, column);
-    if (behind >= canvas_columns || is_item(cell_at(literal.row, behind))) refuse(pnt_text::no_room);
+    need_columns(literal.row, column + run_length(literal.row, column), character);
     rep_string(object,
                std::string(literal.text).insert(place_in(literal.text, column - literal.column), character));
 }
@@ -91,6 +95,7 @@ void put_char(int row, int column, std::string_view character, int count) {
     const canvas_cell here = cell_at(row, column);
     if (here.kind == expression_kind) refuse(pnt_text::invalid_position);
     if (here.kind == literal_kind) return insert_into(here, column, character);
+    need_columns(row, column, character);
 
     canvas_cell left, right;
     if (count == 1) left = taker(row, column - 1, character), right = taker(row, column + 1, character);
@@ -127,11 +132,11 @@ static std::size_t room_for(const pnt_line& literal) {
     for (const canvas_cell other : items_on(literal.row))
         if (placed(other).column > literal.column && words_of(placed(other)).find(kw_col))
             end = std::min(end, placed(other).column);
-    return std::max(static_cast<std::size_t>(end - literal.column), literal.text.size());
+    return static_cast<std::size_t>(std::max(end - literal.column, text_columns(literal.text)));
 }
 
 std::size_t retype(canvas_cell literal, std::string_view text) {
-    const std::size_t length = whole_characters(text, room_for(literal_of(literal))).size();
+    const std::size_t length = text_in_columns(text, room_for(literal_of(literal))).size();
     if (text.find_first_not_of(' ') == text.npos && text != literal_of(literal).text) {
         delete_item(literal);
         return text.size();

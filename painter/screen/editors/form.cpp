@@ -4,6 +4,7 @@
 
 #include "display/widgets/field_forms.h"
 #include "display/widgets/owned_window.h"
+#include "lib/character_columns.h"
 #include "lib/letter_case.h"
 #include "painter/screen/editors/literals.h"
 #include "painter/screen/model/messages.h"
@@ -11,7 +12,7 @@
 namespace painter::screen {
 
 form_input::form_input(int length, std::string_view start)
-    : editable(std::ssize(start) <= length), characters(length), typed(start), original(start) {}
+    : editable(text_columns(start) <= length), characters(length), typed(start), original(start) {}
 
 bool form_input::passes() {
     const bool as_in_source = !changed() && !original.empty();
