@@ -119,6 +119,7 @@ struct prg_rec {
     // Of a library: begun by its library-init.
     std::vector<std::shared_ptr<spool_ctx>> initial_reports;
     op_link current_report = 0, default_report = 0;  // report_rec
+    std::vector<op_link> outer_reports;              // unnamed, and the default ones before that, newest last
     std::list<audited_object> audits;                // newest first
     std::string audit_file;
     std::vector<std::shared_ptr<scr_cust>> customisations;

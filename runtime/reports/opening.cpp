@@ -156,13 +156,30 @@ static void announce(const spool_ctx& report, const std::string& title) {
     miscerror("Report '%s' is not active", std::string(table_text(name)).c_str());
 }
 
+// A routine may print an unnamed report of its own while its caller prints another.
+static void enter_default_report(op_link record) {
+    if (record == prg->default_report) return;
+    std::erase(prg->outer_reports, record);
+    if (prg->default_report != 0) prg->outer_reports.push_back(prg->default_report);
+    prg->default_report = record;
+}
+
+static void leave_default_report() {
+    prg->default_report = 0;
+    while (prg->default_report == 0 && !prg->outer_reports.empty()) {
+        const op_link outer = prg->outer_reports.back();
+        prg->outer_reports.pop_back();
+        if (context_of(outer)) prg->default_report = outer;
+    }
+}
+
 int report(op_link record, bool show_message, op_link error_end, bool from_statement) {
     if (record == 0) miscerror("No active report for report operation");
     const std::string target = from_statement ? wanted_target(record) : "";
     if (from_statement && goes_elsewhere(record, target)) rep_finish(record);
     if (record != prg->current_report) leave_current_report();
     prg->current_report = record;
-    if (table_get(record, rec::name) == 0) prg->default_report = record;
+    if (table_get(record, rec::name) == 0) enter_default_report(record);
 
     std::shared_ptr<spool_ctx>& context = context_of(record);
     const bool was_open = context && context->is_open();
@@ -192,7 +209,7 @@ active_report select_report(op_link record) {
 // Gives the name of its output when that is not complete.
 static std::optional<std::string> finish(op_link record) {
     const std::shared_ptr<spool_ctx> report = std::exchange(context_of(record), nullptr);
-    if (record == prg->default_report) prg->default_report = 0;
+    if (record == prg->default_report) leave_default_report();
     if (record == prg->current_report) prg->current_report = 0;
     if (!report || !report->is_open()) return {};
     if (report->flags & sf_line_pending) {
