@@ -3,8 +3,8 @@
 #include <algorithm>
 
 void record_holders::holder::note_change_of_others(change_kind kind, log_place place) {
-    if (deleted && kind != insertion) found_again = place;
-    deleted = false;
+    if (!followed && deleted != (kind == insertion)) found_again = place;
+    followed = true;
 }
 
 void record_holders::note_change(const record_id& record, std::uint64_t transaction, change_kind kind,

@@ -14,8 +14,9 @@
 
 struct roll_file;
 using record_id = std::pair<const roll_file*, std::int32_t>;  // by its file's first name and logged number
-// With the change by which they found a record there, though it had been deleted and nobody had inserted one
-// that the log knows: it had returned, or it was another one. Nowhere: there is no such change.
+// With the first change of theirs where that tells what a rollback had done before the log could: they found
+// a record there, though it had been deleted (it had returned, or it was another one), or they inserted one
+// where it had stood. Nowhere: it tells nothing.
 using taken_records = std::map<record_id, log_place>;
 
 // A transaction is known by the offset of its BW.
@@ -41,7 +42,8 @@ class record_holders {
     };
     struct holder {
         std::uint64_t transaction;
-        bool deleted;             // until others change what has that number
+        bool deleted;
+        bool followed = false;    // others have changed what has that number
         log_place found_again{};  // see taken_records
 
         void note_change_of_others(change_kind kind, log_place place);

@@ -88,6 +88,7 @@ struct touched_record {
     // What others have found under its number, see taken_records: one of its states, or something that the
     // log doesn't tell.
     bool had_returned = false, may_have_returned = false;
+    bool had_gone = false;  // they could insert one there
     bool changed_by_another = false;
     bool returned = false;  // by an insert
     int error = 0;          // of the last try
@@ -135,7 +136,12 @@ class image_undo {
     void compare_with_found(const log_record& change, touched_record& record) {
         const auto taken = taken_over.find({record.file->first_name, record.logged});
         if (taken == taken_over.end() || taken->second.length == 0) return;
-        const const_bytes theirs = read_record(log, taken->second, oldest_room).before();
+        const log_record first = read_record(log, taken->second, oldest_room);
+        const const_bytes theirs = first.before();
+        if (first.type() == tr_rec_type::insert || first.type() == tr_rec_type::map_number) {
+            record.had_gone = true;
+            return;
+        }
         record.may_have_returned = theirs.empty();
         record.had_returned |= !theirs.empty() && std::ranges::equal(theirs, change.before());
     }
@@ -158,7 +164,8 @@ class image_undo {
             record.error = set_state(record, change.before());
             record.settled = record.error == 0 && std::ranges::equal(change.before(), found);
         } else if (place.offset == record.oldest.offset) {
-            record.changed_by_another = record.exists_in_end;
+            record.changed_by_another =
+                record.exists_in_end && !(record.had_gone && (found.empty() || record.was_deleted));
             if (record.was_deleted && !found.empty()) record.error = return_elsewhere(record, found);
             record.settled = record.error == 0;
         }
