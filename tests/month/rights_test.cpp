@@ -2126,17 +2126,19 @@ for level in range(18): os.mkdir('d' * 250); os.chdir('d' * 250)
 open('text', 'w')
 ")");
 
-    // Neither a pipe nor another log in place of the settings gives a copy, or keeps root waiting.
-    for (const char* settings : {"mkfifo -m 660 .zor_db", "echo logfile=$HOME/log > .zor_db; : > ~/log"}) {
+    // Neither a pipe nor another log in place of the settings gives a copy, or keeps root waiting; nor does
+    // anything look like one.
+    for (const char* settings : {"mkfifo -m 660 .zor_db", "echo logfile=$HOME/log > .zor_db; : > ~/log",
+                                 "ln -s kept .zor_db; touch .end"}) {
         site().as("bob", "mv .zor_db kept; " + std::string(settings));
-        EXPECT_HOLDS(root_types("copy=; cd /srv/firm/data"), "status 2") << settings;
-        site().as("bob", "rm .zor_db; mv kept .zor_db");
+        EXPECT_HOLDS(root_types("copy=/srv/backup/none"), "status 2") << settings;
+        site().as("bob", "rm -f .zor_db .end; mv kept .zor_db");
     }
     // An open transaction is no hindrance: anybody can forge one for good.
     {
         terminal ann = site().at_terminal("ann", "zorspl half");
         ann.wait_for("Waiting");
-        const std::string said = root_types("copy=; cd /srv/firm/data");
+        const std::string said = root_types("copy=/srv/backup/none");
         EXPECT_HOLDS(said, "transaction is open");
         EXPECT_HOLDS(said, whole);
         kill(ann.process(), SIGKILL);
@@ -2152,7 +2154,7 @@ open('text', 'w')
         terminal ann = site().at_terminal("ann", "zorspl waits");
         ann.wait_for("Waiting");
         EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), "/proc/" + std::to_string(ann.process()) + "/cwd");
-        EXPECT_HOLDS(root_types("copy=; cd /srv/firm/data"), "status 2") << "nor is there a backup meanwhile";
+        EXPECT_HOLDS(root_types("copy=/srv/backup/none"), "status 2") << "nor is there a backup meanwhile";
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();
     }
