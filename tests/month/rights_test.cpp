@@ -2169,7 +2169,16 @@ open('text', 'w')
     EXPECT_EQ(site().run("cd ../data; " + records), records_before);
     EXPECT_EQ(site().run("cd ../data; rm -r 2027 deep; " + lists), rights_before);
     EXPECT_EQ(site().as("carl", "cat ~/.bashrc; ls -A ~ | grep -c zor_db; true"), bashrc + "0\n");
-    EXPECT_HOLDS(root_types("cd /srv/firm/log && ln"), whole);
+    const std::string puts_log_away = "cd /srv/firm/log && !", log = site().directory / "../log/books";
+    site().as("ann", "mkdir ../log/books.2026");
+    EXPECT_HOLDS(root_types(puts_log_away), "status 1");
+    site().run("rmdir ../log/books.2026");
+    {
+        const file_descriptor old_log(open(log.c_str(), O_RDONLY | O_CLOEXEC));
+        const std::string said = root_types(puts_log_away);
+        EXPECT_HOLDS(said, whole);
+        EXPECT_HOLDS(said, "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(old_log.get()));
+    }
     site().run(
         "cd \"$TALVEN\"; mv log/books.2026 log/books; rm -r data.2* backup; cd data; rm -r sh.dat pipe.dat "
         "x.dat long.dat sub letters shared.* "
