@@ -7,6 +7,7 @@
 #include <deque>
 #include <utility>
 
+#include "display/backend.h"
 #include "display/display.h"
 #include "display/process/notifications.h"
 #include "lib/ascii.h"
@@ -21,7 +22,7 @@
 
 constexpr int title_row = 0, question_row = 2, first_line_row = 2;
 constexpr std::chrono::seconds time_to_answer{20};
-constexpr int longest_name = 32;
+constexpr std::size_t longest_name = 32;
 
 // Not local, so that the end of the program hangs up, wherever it comes.
 static std::vector<std::unique_ptr<call>> calls;
@@ -44,15 +45,19 @@ static void show_title(const std::string& title) {
 }
 
 // Without an answer the program ends.
-static std::string ask(std::string_view question, int longest) {
+static std::string ask(std::string_view question, std::size_t longest) {
+    constexpr std::size_t longest_letter = 4;
     const int col = static_cast<int>(question.size()) + 1;
-    longest = std::min(longest, std_win->width - col - 1);
+    const int width = std::min(static_cast<int>(longest), std_win->width - col - 1);
     disp_text(std_win, di_fld_dim, question_row, 0, question);
-    std::string text(static_cast<std::size_t>(longest) + 1, '\0');
-    const int length = di_input(std_win, 0, question_row, col, text, longest);
-    text = trimmed(std::string_view(text).substr(0, static_cast<std::size_t>(std::max(length, 0))));
-    if (text.empty()) tidy_up(EXIT_SUCCESS);
-    return text;
+    for (std::string text;;
+         message("A line has room for %zu bytes, and this one has %zu", longest, text.size())) {
+        text.resize(static_cast<std::size_t>(width) * longest_letter + 1);
+        const int length = di_input_ex(std_win, 0, question_row, col, text, width, di_in_by_columns);
+        text = trimmed(std::string_view(text).substr(0, static_cast<std::size_t>(std::max(length, 0))));
+        if (text.empty()) tidy_up(EXIT_SUCCESS);
+        if (text.size() <= longest) return text;
+    }
 }
 
 // A queue can't be waited for together with the keyboard, so no wait for a key lasts longer than a second.

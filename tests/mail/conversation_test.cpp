@@ -74,6 +74,12 @@ TEST_F(conversations, no_letter_is_cut_in_half) {
     }
     ann.press(typed + "x\r", said + "x");
     bob.wait_for(said + "x");
+
+    user_terminal carl(site, "carl", {"zorwrite", "-a"});
+    carl.answer("Notice:", typed + "\r");
+    carl.answer("A line has room for 84 bytes", "\r");
+    carl.type(typed.substr(0, 84) + "\r");
+    bob.wait_until([&] { return bob.line(23) + ' ' == said.substr(5); }, "the whole notice");
 }
 
 // They all come while he types.
