@@ -106,7 +106,7 @@ int message_box(std::string_view title, std::string_view text, bool bell) {
     const int widest = std::max(on_screen(usual + 2 + frame) - 2 - frame, box_button_width);
     // What takes four lines of a usual screen takes more of a narrow one.
     const int most = most_lines * ((usual + widest - 1) / widest);
-    const std::vector<std::string> lines = box_lines(text.substr(0, 511), widest + 1, most);
+    const std::vector<std::string> lines = box_lines(text_of_width(text, 511), widest + 1, most);
     const int line_count = static_cast<int>(lines.size());
     int width = box_button_width;
     for (const std::string& line : lines) width = std::max(width, text_width(line));

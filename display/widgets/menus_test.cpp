@@ -139,6 +139,13 @@ TEST_F(boxes, show_long_messages_whole_and_at_most_four_lines) {
     message_box("", "1\n2\n3\n4\n5\n6");
     EXPECT_EQ(trimmed(seen[12]), std::string(36, ' ') + "4");
     EXPECT_EQ(trimmed(seen[13]), "");
+
+    const scoped_value utf8(_multi_byte_data, 'M');
+    text.clear();
+    for (int i = 1; i <= 231; i++) text += i % 77 ? "€" : " ";
+    script = {di_key_enter};
+    message_box("", text + "Конец");
+    EXPECT_NE(seen[12].find("Конец"), std::string::npos) << seen[12];
 }
 
 TEST_F(boxes, show_everything_on_narrow_screens) {

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "dbaccess/dbaccess.h"
+#include "display/text_width.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
 #include "language/compile_messages.h"
@@ -115,7 +116,7 @@ void suberror(const query_field& field, long subscript) {
 
 static void report_miscerror(const std::string& text) {
     constexpr std::size_t longest = 79;
-    error_box(runner_text::miscellaneous_error, {"", text.substr(0, longest)});
+    error_box(runner_text::miscellaneous_error, {"", std::string(text_of_width(text, longest))});
 }
 
 void install_enquiry_reports() {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "lib/ascii.h"
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "mail/oldscreen/input.h"
@@ -20,7 +21,7 @@ constexpr std::int16_t message_waits = 1, information_shown = -1;
 static void write_line(std::string text, std::int16_t state) {
     constexpr int longest = 199;
     acknowledge();
-    text.resize(std::min<std::size_t>(text.size(), std::min(msgwin->cols - 1, longest)));
+    text = text_in_columns(text, static_cast<std::size_t>(std::min(msgwin->cols - 1, longest)));
     std::ranges::replace_if(text, is_below_blank, ' ');
     put_text(msgwin, 0, msgwin->lines - 1, 0, text);
     wrefresh(msgwin);

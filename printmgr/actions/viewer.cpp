@@ -1,6 +1,7 @@
 // A text report on the screen. One page is held in memory, and a window moves over it.
 #include <algorithm>
 
+#include "lib/character_columns.h"
 #include "lib/scoped_value.h"
 #include "lib/small_letters.h"
 #include "printmgr/actions/actions.h"
@@ -83,6 +84,7 @@ void viewer::display_lines() const {
         const int index = row < hold ? row : first() + row - hold;
         std::u32string columns = index < count() ? letters_of(lines[index]) : U"";
         columns.erase(0, start_col).resize(size_one, U' ');
+        if (columns[0] == no_bytes) columns[0] = U' ';  // half of a wide letter
         disp_text_ex(window, 0, row + 1, 0, text_in(columns), 0, scale == full_scale ? 0 : scale);
     }
 }

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "display/text_width.h"
 #include "display/widgets/owned_window.h"
 
 bool show_help_page(const std::string& path, int page_lines) {
@@ -19,7 +20,7 @@ bool show_help_page(const std::string& path, int page_lines) {
             disp_clear(window.get());
             row = 0;
         }
-        disp_text(window.get(), 0, row, 0, line.substr(0, longest_line));
+        disp_text(window.get(), 0, row, 0, text_of_width(line, longest_line));
     }
     press_return(nullptr);
     return true;
