@@ -120,7 +120,7 @@ struct line_editor {
         const std::string whole(without_trailing_blanks(text + rest));
         const std::size_t size = whole.size();
         if (static_cast<int>(size) > maximum || text_columns(whole) > most_columns) {
-            message_str("The rest is too long for this field: take letters out with Delete");
+            dispmsg("The rest is too long for this field: Delete takes letters out");
             return false;
         }
         text += rest;
