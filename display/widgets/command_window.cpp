@@ -93,12 +93,12 @@ static command_screen screen_of(di_window* output) {
 }
 
 static bool run_typed_command(di_window* output) {
-    constexpr int longest = 49;
-    std::array<char, longest + 1> line{};
+    constexpr int longest = 49, longest_letter = 4;
+    std::array<char, longest * longest_letter + 1> line{};
     int length = 0;
     if (const window_owner window =
             open_question(0, 60, lang_trans(common_text::command), common_text::command_label))
-        length = di_input(window.get(), 0, 1, answer_column, line, longest);
+        length = di_input_ex(window.get(), 0, 1, answer_column, line, longest, di_in_by_columns);
     const std::string command(trimmed({line.data(), static_cast<std::size_t>(std::max(length, 0))}));
     if (!command.empty()) do_a_shell(command, {}, 'y', screen_of(output));
     return !command.empty();

@@ -171,7 +171,10 @@ TEST(help_keys, commands_are_chosen_by_their_first_letters_and_typed_by_those_wh
     const screen_program program(items + form);
     program.write_file("commands", "Report|: > report\nRe&store|: > restore\nPayroll|: > paid|7\n");
     register_user(program, 5, 1);
-    program.run("printf Y | dd of=\"$TALVEN/lib/zorctrl\" bs=1 seek=133 conv=notrunc");
+    program.run(
+        "printf Y | dd of=\"$TALVEN/lib/zorctrl\" bs=1 seek=133 conv=notrunc;"
+        "printf M | dd of=\"$TALVEN/lib/zorctrl\" bs=1 seek=232 conv=notrunc");
+    const char* const name = "παραγγελίες-πελατών-Θεσσαλονίκης";
     clerk at_work(program, {.environment = {{"ZORCMND", program.directory / "commands"}}});
     terminal& user = at_work.user;
     const auto expect_made = [&](const char* file) {
@@ -184,9 +187,9 @@ TEST(help_keys, commands_are_chosen_by_their_first_letters_and_typed_by_those_wh
     press(user, command, "Hot key:");
     press(user, help, "Shell");
     press(user, "c", "Command:");
-    press(user, " : > typed\r", "Press RETURN to continue");
+    press(user, std::string(" : > ") + name + "\r", "Press RETURN to continue");
     user.type(enter);
-    expect_made("typed");
+    expect_made(name);
     at_work.finish_entry();
     EXPECT_EQ(program.run("ls report paid 2> /dev/null; true"), "");
 }
