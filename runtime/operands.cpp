@@ -1,12 +1,9 @@
 // Expressions as operands of statements.
-#include "lib/site/given_names.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/expressions.h"
-#include "runtime/functions/file_names.h"
-#include "runtime/program/program_state.h"
 
 // The number that a chain leaves; the stack is empty afterwards.
 static double chain_number(op_link chain) {
@@ -55,10 +52,4 @@ std::string_view chain_whole_text(op_link chain) {
 
 std::string_view chain_text(op_link chain) {
     return strip_trail(chain_whole_text(chain));
-}
-
-std::string chain_file_name(op_link chain) {
-    const file_name_scope scope(text_view(prg->table.code, static_cast<int>(prg->table.code_length)));
-    const std::string_view name = chain_text(chain);
-    return scope.is_done(name) ? std::string(name) : as_it_stands(name);
 }

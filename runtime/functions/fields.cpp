@@ -8,7 +8,6 @@
 #include "lib/values/number_tables.h"
 #include "lib/values/value_format.h"
 #include "runtime/functions/built_in.h"
-#include "runtime/functions/file_names.h"
 
 static field_argument field_at(int entry, bool of_row = false) {
     return fn_hooks.get_fld_info(static_cast<std::uint32_t>(stack[entry].number), of_row);
@@ -152,9 +151,7 @@ static const object_info& object_of(int entry) {
 static void file_name(int at, int) {
     const object_info& object = object_of(at);
     const std::string& name = object.name ? *object.name : object.layout.file;
-    if (!file_name_scope::current) return give_copy(at, as_given(name), column_type::string);
-    give_text(at, name, column_type::string);
-    file_name_scope::current->note_done(name);
+    give_copy(at, as_given(name), column_type::string);
 }
 static void file_version(int at, int) {
     const object_info& object = object_of(at);

@@ -3,11 +3,9 @@
 #include <cstring>
 
 #include "lib/character_columns.h"
-#include "lib/site/given_names.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
-#include "runtime/functions/file_names.h"
 
 static void first_code(int at, int) {
     const std::string_view text = text_at(at);
@@ -18,28 +16,13 @@ static void character_of(int at, int) {
     give_copy(at, {&c, 1});
 }
 
-static std::string_view joined_text(int entry, std::size_t longest, bool trimmed) {
-    const std::string_view text = text_to_nul(entry, longest);
-    return trimmed ? text.substr(0, text.find_last_not_of(' ') + 1) : text;
-}
-
-static void join_file_name(file_name_scope& scope, int at, int count, bool trimmed) {
-    std::string name;
-    for (int entry = at; entry < at + count; ++entry) {
-        const std::string_view part = joined_text(entry, longest_expr_text, trimmed);
-        name += scope.is_done(part) ? with_closed_variable(part) : part_as_it_stands(part, name.empty());
-    }
-    give_copy(at, std::string_view(name).substr(0, longest_expr_text));
-    scope.note_done(stack_text(at));
-}
-
 // Joined aside, because the buffer may hold the arguments, too.
 static void join(int at, int count, bool trimmed) {
-    if (file_name_scope::current) return join_file_name(*file_name_scope::current, at, count, trimmed);
     char joined[longest_expr_text];
     std::size_t length = 0;
     for (int entry = at; entry < at + count; ++entry) {
-        const std::string_view text = joined_text(entry, longest_expr_text - length, trimmed);
+        std::string_view text = text_to_nul(entry, longest_expr_text - length);
+        if (trimmed) text = text.substr(0, text.find_last_not_of(' ') + 1);
         std::memcpy(joined + length, text.data(), text.size());
         length += text.size();
     }

@@ -236,10 +236,7 @@ static const std::uint8_t* written_record(object_info& object, const std::uint8_
 
 static void set_file_name(op_link file) {
     std::string name;
-    if (file != 0) {
-        name = chain_file_name(file);
-        name = strip_trail(name.substr(0, name.find('\0')));
-    }
+    if (file != 0) name = chain_file_name(file);
     if (name.empty()) {
         if (!prg->audit_file.empty()) return;
         name = "audit.log";
