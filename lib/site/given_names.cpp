@@ -32,13 +32,16 @@ std::string as_given(std::string_view text) {
     return name;
 }
 
+bool is_in_plain_name(char c) {
+    return c == '_' || std::isalnum(static_cast<unsigned char>(c));
+}
+
 std::string with_closed_variable(std::string_view beginning) {
     std::string text(beginning);
     const std::size_t mark = text.rfind('$');
     if (mark == text.npos || mark + 1 == text.size()) return text;
     const bool is_escaped = (mark - (text.find_last_not_of('$', mark) + 1)) % 2 != 0;
-    const auto in_name = [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)); };
-    if (is_escaped || !std::all_of(text.begin() + static_cast<std::ptrdiff_t>(mark) + 1, text.end(), in_name))
-        return text;
+    const auto name = text.begin() + static_cast<std::ptrdiff_t>(mark) + 1;
+    if (is_escaped || !std::all_of(name, text.end(), is_in_plain_name)) return text;
     return text.insert(mark + 1, 1, '{') += '}';
 }

@@ -14,3 +14,4 @@ std::string as_given(std::string_view text);  // the name that has become such a
 // The beginning of a name, out of a program's text: a variable at its end, as in "bill_$SHOP", doesn't go on in
 // the value behind it.
 std::string with_closed_variable(std::string_view beginning);
+bool is_in_plain_name(char c);  // of a variable without brackets

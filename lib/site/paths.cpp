@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -13,6 +12,7 @@
 
 #include "lib/program_hooks.h"
 #include "lib/site/data_directory.h"
+#include "lib/site/given_names.h"
 #include "lib/text.h"
 
 std::string talvendir;
@@ -159,8 +159,7 @@ std::string findfile(std::string_view name, std::string_view search_path) {
 static std::string_view plain_name(std::string_view source) {
     const std::string_view whole = source.substr(0, source.find_first_of("/\\"));
     if (!environment_text(std::string(whole).c_str()).empty()) return whole;
-    const auto end = std::ranges::find_if_not(
-        whole, [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)); });
+    const auto end = std::ranges::find_if_not(whole, is_in_plain_name);
     return whole.substr(0, static_cast<std::size_t>(end - whole.begin()));
 }
 
