@@ -112,7 +112,7 @@ static char fill_character() {
         case kw_space: return ' ';
         case kw_zero: return '0';
         case w_string:
-            if (whole_characters(word, 1).empty() && !word.empty())  // the program stores one byte
+            if (!word.empty() && first_utf8_letter(word).bytes > 1)  // the program stores one byte
                 err_msg("Can only fill with a character of ASCII", word);
             else if (word.size() > 1)
                 warn_msg("Can only fill with a single character", word);

@@ -4,8 +4,6 @@
 #include <ranges>
 
 #include "language/accept_clauses.h"
-#include "lib/scoped_value.h"
-#include "lib/site/settings.h"
 #include "tests/support/statement_test_source.h"
 
 using rec = accept_rec;
@@ -79,12 +77,6 @@ TEST(accept, stores_its_record_as_far_as_it_is_used) {
     }
 }
 
-TEST(accept, fills_with_whole_letters) {
-    const scoped_value<char> mode(_multi_byte_data, 'M');
-    EXPECT_NE(messages_of(program("ACCEPT txt @ 1,1 FILL \"·\"")).find("a character of ASCII"),
-              std::string::npos);
-}
-
 TEST(accept, reports_faulty_statements) {
     const message_case cases[] = {
         {"ACCEPT 5 @ 1,1 ACCEPT n @ 2,2 RE-ENTER txt", "Field name expected|No previous ACCEPT"},
@@ -98,6 +90,7 @@ TEST(accept, reports_faulty_statements) {
         {"ACCEPT txt @ 1,1 BLANK-WHEN-ZERO", "Field must be numeric"},
         {"ACCEPT n @ 1,1 ALLOW 1 TO \"9\"", "Literal value not compatible with field"},
         {"ACCEPT zip @ 1,1 ALLOW \"10115\" \"D-10115\"", "Literal value larger than field - 'D-10115'"},
+        {"ACCEPT txt @ 1,1 FILL \"·\"", "Can only fill with a character of ASCII"},
         {"ACCEPT n @ 1,1 FILL \"ab\"", "Can only fill an alpha field|Can only fill with a single character"},
         {"ACCEPT n @ 1,1 JUSTIFY", "Can only justify an alpha field"},
         {"ACCEPT n @ 1,1 HELP 5", "Alphanumeric expression required"},
