@@ -22,9 +22,10 @@ struct function_call {
     bool distinct = false;
     code_link aggregate = 0;  // what put_aggr made of an aggregate's argument
     int arguments = 0;
-    int text_length = 0;        // of all arguments together
-    int width = 0;              // the last number that is written out
-    value_shape recorded = {};  // of the arguments that must agree
+    int text_length = 0;                            // of all arguments together
+    int width = 0;                                  // the last number that is written out
+    column_type first_type = column_type::numeric;  // of the first argument
+    value_shape recorded = {};                      // of the arguments that must agree
     bool has_recorded = false;
 };
 
@@ -151,6 +152,14 @@ static bool takes_date(function_code code) {
     return std::ranges::count(of_dates, code) != 0;
 }
 
+// LOCAL-DATE-TIME is the local time already.
+static bool is_made_local_twice(const function_call& call) {
+    const bool takes_apart =
+        call.function.code == fn_date_from_date_time || call.function.code == fn_time_from_date_time;
+    return takes_apart && call.first_type == column_type::local_date_time && call.arguments == 2 &&
+           call.width != 0;
+}
+
 static int one_argument(function_call& call, int kind) {
     code_link chain;
     if (std::abs(kind) >= arg_field) {
@@ -177,7 +186,8 @@ static int one_argument(function_call& call, int kind) {
         const code_link literal = single_literal(chain);
         call.width = literal ? static_cast<int>(std::clamp<double>(literal_value(literal), 0, fd_packed)) : 0;
     }
-    call.arguments++;
+    if (call.arguments++ == 0) call.first_type = shape.type;
+    if (is_made_local_twice(call)) check_moments(column_type::date_time, call.first_type, word);
     return 0;
 }
 
