@@ -1,9 +1,9 @@
 // Warns of objects that have a field in common which the statement doesn't name, so that nothing joins them:
 // it takes every pair of their records. Who names it with each object's prefix wants that.
 #include <algorithm>
-#include <map>
 
 #include "compiler/definitions/fields.h"
+#include "compiler/select/joined_groups.h"
 #include "compiler/select/select_parts.h"
 
 static void add_entries_in(code_link operation, std::vector<code_link>& found) {
@@ -16,39 +16,6 @@ static void add_entries_in(code_link operation, std::vector<code_link>& found) {
     if (const code_link entry = entry_of(get_code(operation, op_column_operands::item)))
         found.push_back(entry);
 }
-
-namespace {
-
-class joined_entries {
-  public:
-    joined_entries() {
-        for (const code_link entry : entries_of(current_select)) group_of[entry] = entry;
-        for (const code_link item : items_of(current_select)) {
-            const code_link neighbour = get_code(item, sel_item_rec::ring);
-            if (neighbour != 0 && entry_of(item) != 0 && entry_of(neighbour) != 0)
-                join(entry_of(item), entry_of(neighbour));
-        }
-        std::vector<code_link> compared;
-        for (const code_link operation :
-             code_list(get_code(current_select, select_rec::where), op_record::next)) {
-            add_entries_in(operation, compared);
-            if (get_code(operation, op_record::code) != op_compare) continue;
-            for (const code_link entry : compared) join(entry, compared.front());
-            if (!(get_code(operation, op_condition::flags) & op_condition::keep_left)) compared.clear();
-        }
-    }
-    bool are_joined(code_link a, code_link b) const { return group_of.at(a) == group_of.at(b); }
-    void join(code_link a, code_link b) {
-        const code_link gone = group_of.at(a), kept = group_of.at(b);
-        for (auto& [entry, group] : group_of)
-            if (group == gone) group = kept;
-    }
-
-  private:
-    std::map<code_link, code_link> group_of;  // named after one of its entries
-};
-
-}  // namespace
 
 // The first field that both records hold; 0 when there is none, or when the statement names one.
 static code_link unnamed_common_field(code_link a, code_link b) {
@@ -68,7 +35,13 @@ static code_link unnamed_common_field(code_link a, code_link b) {
 void warn_of_unjoined_objects() {
     if (!select_rules->program_values) return;
     const std::vector<code_link> entries = entries_of(current_select);
-    joined_entries groups;
+    joined_groups<code_link> groups;
+    for (const code_link item : items_of(current_select)) {
+        const code_link neighbour = get_code(item, sel_item_rec::ring);
+        if (neighbour != 0 && entry_of(item) != 0 && entry_of(neighbour) != 0)
+            groups.join(entry_of(item), entry_of(neighbour));
+    }
+    groups.join_compared(get_code(current_select, select_rec::where), add_entries_in);
     for (auto a = entries.begin(); a != entries.end(); ++a)
         for (auto b = a + 1; b != entries.end(); ++b) {
             const code_link common = groups.are_joined(*a, *b) ? 0 : unnamed_common_field(*a, *b);

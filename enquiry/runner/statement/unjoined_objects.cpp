@@ -1,8 +1,8 @@
 // Warns of objects that have a field in common and aren't joined, as with "*", which names none: the
 // statement takes every pair of their records.
 #include <algorithm>
-#include <map>
 
+#include "compiler/select/joined_groups.h"
 #include "enquiry/runner/statement/statement_parts.h"
 #include "language/compile_messages.h"
 
@@ -20,37 +20,6 @@ static void add_objects_in(code_link op, object_list& found) {
     if (field.object) found.push_back(field.object);
 }
 
-namespace {
-
-class joined_groups {
-  public:
-    explicit joined_groups(const query_head& head) {
-        for (const query_object* const object : head.objects) group_of[object] = object;
-        for (const query_field* const field : head.fields)
-            if (field->copy_of) join(field->object, field->copy_of->object);
-        object_list compared;
-        for (const code_link op : code_list(head.where, op_record::next)) {
-            add_objects_in(op, compared);
-            if (get_code(op, op_record::code) != op_compare) continue;
-            for (const query_object* const object : compared) join(object, compared.front());
-            if (!(get_code(op, op_condition::flags) & op_condition::keep_left)) compared.clear();
-        }
-    }
-    bool are_joined(const query_object* a, const query_object* b) const {
-        return group_of.at(a) == group_of.at(b);
-    }
-    void join(const query_object* a, const query_object* b) {
-        const query_object *const gone = group_of.at(a), *const kept = group_of.at(b);
-        for (auto& [object, group] : group_of)
-            if (group == gone) group = kept;
-    }
-
-  private:
-    std::map<const query_object*, const query_object*> group_of;  // named after one of its objects
-};
-
-}  // namespace
-
 // Who names it with the prefix of each object wants all pairs, or has chosen their records.
 static bool is_named_of(const query_head& head, const query_object* object, std::string_view name) {
     return std::ranges::any_of(head.fields, [&](const query_field* field) {
@@ -60,7 +29,10 @@ static bool is_named_of(const query_head& head, const query_object* object, std:
 
 void warn_of_unjoined_objects(const query_head& head) {
     if (head.objects.size() < 2 || head.is_correlated) return;
-    joined_groups groups(head);
+    joined_groups<const query_object*> groups;
+    for (const query_field* const field : head.fields)
+        if (field->copy_of) groups.join(field->object, field->copy_of->object);
+    groups.join_compared(head.where, add_objects_in);
     for (const query_object* const object : head.objects)
         for (const query_object* const other : head.objects) {
             if (groups.are_joined(object, other)) continue;
