@@ -54,12 +54,10 @@ static void select_group(code_link operation, be24_at list, word_id keyword) {
 
 // How many operations so far may have put values into fields that they don't name.
 static std::uint32_t filling_operations() {
-    constexpr op_code filling[] = {
-        op_accept, op_get,     op_extract, op_serial,    op_initialise, op_restore,
-        op_do,     op_do_with, op_command, op_call,      op_enquire,    op_push_field_ref,
-        op_string, op_select,  op_choose,  op_check_box, op_set_record, op_radio_button};
     std::uint32_t count = 0;
-    for (const op_code code : filling) count += opcnt[code];
+#define OPERATION(number, name, length, fills) count += fills ? opcnt[number] : 0;
+#include "lib/table/operations.inc"
+#undef OPERATION
     return count;
 }
 

@@ -13,7 +13,7 @@
 #include "lib/values/column_type.h"
 
 enum op_code : std::uint8_t {
-#define OPERATION(number, name, length) op_##name = number,
+#define OPERATION(number, name, length, fills) op_##name = number,
 #include "lib/table/operations.inc"
 #undef OPERATION
 };
@@ -24,7 +24,7 @@ struct op_kind {
 };
 
 inline constexpr auto op_kinds = std::to_array<op_kind>({
-#define OPERATION(number, name, length) {#name, length},
+#define OPERATION(number, name, length, fills) {#name, length},
 #include "lib/table/operations.inc"
 #undef OPERATION
 });
