@@ -3,6 +3,8 @@
 // A target names the operation behind which to go on, never the one to go to: it is always the latest
 // operation of the chain at the time the target is known.
 #include <algorithm>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "compiler/clauses.h"
@@ -10,6 +12,7 @@
 #include "compiler/expressions/expression_parts.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/statements.h"
+#include "lib/values/value_format.h"
 
 void statements_until(std::initializer_list<word_id> ends) {
     for (;;) {
@@ -236,11 +239,12 @@ namespace {
 struct switch_value {
     bool alpha;
     code_link field;  // 0 when it is no single one
+    std::set<std::pair<field_desc, std::string>> cases = {};
 };
 
 }  // namespace
 
-static void fill_case_value(code_link value, const switch_value& on) {
+static void fill_case_value(code_link value, switch_value& on) {
     auto store = [&](bool is_alpha, code_link literal, field_desc desc) {
         if (is_alpha != on.alpha)
             outerr(ce_case_value_not_compatible);
@@ -248,6 +252,8 @@ static void fill_case_value(code_link value, const switch_value& on) {
             check_compared(on.field, word, op_condition::equal);
         else if (on.field != 0 && wordid == w_number)
             check_compared(on.field, word_num, op_condition::equal);
+        const std::string bytes(reinterpret_cast<const char*>(code_at(literal)), bytesize(desc));
+        if (!on.cases.emplace(desc, bytes).second) warn_msg("An earlier CASE has this value", word);
         put_code(value, case_value_rec::literal, literal);
         put_code(value, case_value_rec::desc, desc);
     };
@@ -265,7 +271,7 @@ static void fill_case_value(code_link value, const switch_value& on) {
 }
 
 // The values of one CASE; the newest comes first. Some mode names are also words that end clauses elsewhere.
-static void get_case_values(code_link case_operation, const switch_value& on) {
+static void get_case_values(code_link case_operation, switch_value& on) {
     for (;;) {
         getword();
         if (ends_statement() || (is_clause_word() && is_mode(word) == 0)) break;
@@ -284,7 +290,7 @@ static int compare_order() {
     }
 }
 
-static code_link one_case(const switch_value& on) {
+static code_link one_case(switch_value& on) {
     skip_word(kw_of);
     gendeb(kw_case);
     code_link operation = genop(op_case);
@@ -308,7 +314,7 @@ void doswitch() {
     if (value_chain(value) == 0 && shape.mixed()) outerr(ce_mixed_operands);
     put_code(operation, op_switch_operands::value, value);
     const bool is_single = value != 0 && get_code(value, op_record::next) == 0;
-    const switch_value on{shape.alpha(), is_single ? pushed_field(value) : 0};
+    switch_value on{shape.alpha(), is_single ? pushed_field(value) : 0};
 
     pending_jumps jumps;
     std::uint8_t* const cases = code_at(operation, op_switch_operands::first_case);
