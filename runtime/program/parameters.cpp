@@ -18,6 +18,7 @@
 #include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
 #include "runtime/program/table_access.h"
+#include "runtime/screens/showing/record_fields.h"
 #include "runtime/statement_cache.h"
 
 std::string return_file, passed_values;
@@ -231,12 +232,15 @@ static void return_field(const field_form& from, const std::uint8_t* source, op_
 
 static void return_to_caller(op_link returns, scr_frame& frame, op_link targets, prg_rec* caller) {
     prg_rec* const own = prg;
+    const std::uint8_t* const table = head;
     while (returns != 0 && targets != 0) {
         const field_form from(table_get(returns, param_rec::field));
         const std::uint8_t* const source = local_storage(frame, from.link);
         returns = table_get(returns, param_rec::next);
         if (caller) set_prg_ptrs(caller);
         return_field(from, source, targets);
+        note_returned(table, from.link, table_get(targets, returning_rec::field),
+                      table_get(targets, returning_rec::subscript));
         targets = table_get(targets, returning_rec::next);
         if (caller) set_prg_ptrs(own);
     }

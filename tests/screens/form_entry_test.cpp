@@ -642,6 +642,38 @@ TEST(form_entry, shows_at_each_question_what_statements_have_set_in_a_closed_fie
     user.type(cancel + cancel);
 }
 
+TEST(form_entry, shows_at_the_question_what_has_become_of_a_value_that_a_page_returned) {
+    const std::string page = R"(
+        SCREEN rates EXPORT PARAMETERS found PIC 999 RETURNING given PIC 999 BEFORE SET given = found DETAIL
+            ACCEPT given @ 4,10 HELP "Credit?" DEFAULT given
+        END-SCREEN)";
+    const std::string calls_page = R"(
+        SCREEN main PRIMARY cust ALLOW search entry correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT town @ 3,10 HELP "Town?"
+            IF town = "Ulm" DO rates SAME ONCE SUB-SCREEN PARAMETERS credit RETURNING credit
+            ELSE SET credit = 1 END-IF
+            CONFIRM END-CONFIRM
+        END-SCREEN)";
+    const customers shop(1, calls_page + page);
+    shop.write_file("pages.spl", page);
+    shop.write_file("linked.spl", "LINK \"pages\"\n" + customer_file + calls_page);
+    shop.run("zorcmp -ln pages linked");
+    for (const std::string program : {"main", "linked"}) {
+        SCOPED_TRACE(program);
+        terminal user = shop.start(program);
+        press(user, "", "Correct");
+        press(user, "c\r", "Town?");
+        press(user, "Ulm\r", "Credit?");
+        press(user, "7\r", "Confirm (Y/N)?");
+        EXPECT_EQ(user.text(3, 9, 3), "  7") << user.screen();
+        press(user, up, "Town?");
+        press(user, "Bern\r", "Confirm (Y/N)?");
+        EXPECT_EQ(user.text(3, 9, 3), "  1") << user.screen();
+        user.type(cancel + cancel);
+    }
+}
+
 TEST(form_entry, leaves_at_the_question_what_has_taken_another_fields_place) {
     const customers shop(2, R"(
         FIELD limit PIC 999

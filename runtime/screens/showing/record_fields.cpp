@@ -57,11 +57,12 @@ namespace {
 
 struct shown_input {
     accept_desc input;
-    checked_value value;
+    checked_value value = {};
     bool applies;
-    std::string text;  // else something else stands there by now
+    std::string text = {};  // else something else stands there by now
     const std::uint8_t* table;
-    op_link routine, object;  // whose field it is, and the file of its record
+    op_link routine, object;   // whose field it is, and the file of its record
+    bool is_returned = false;  // by the routine that has drawn it
 
     bool is_of_this_record() const {
         const bool is_there =
@@ -72,7 +73,8 @@ struct shown_input {
     // fields that have ended with it.
     bool has_condition() const {
         const bool is_in_loop = input.element != 0 && input.has(accept_rec::conditional);
-        return !is_in_loop && (routine == scr->routine || table_get(routine, screen_rec::s_locsize) == 0);
+        return !is_in_loop && !is_returned &&
+               (routine == scr->routine || table_get(routine, screen_rec::s_locsize) == 0);
     }
     bool has_changed() const {
         return value != stored_value(input) ||
@@ -101,17 +103,42 @@ void leave_drawn_to_caller() {
         if (field->drawn_for > scr->drawn_before) field->drawn_for = di_drawing_for;
 }
 
-static std::string text_in_sight(di_field* field) {
-    return zorclient_mode ? field->text : di_get_field_text(field);
+std::string text_in_sight(di_field& field) {
+    return zorclient_mode ? field.text : di_get_field_text(&field);
+}
+
+static void note(di_field* field, shown_input shown) {
+    shown.value = stored_value(shown.input);
+    shown.text = text_in_sight(*field);
+    field->source = std::make_shared<const shown_input>(std::move(shown));
 }
 
 void note_shown(di_field* field, const accept_desc& input, bool applies) {
     if (input.has(accept_rec::blank | accept_rec::from_display)) return;
-    accept_desc shown = of_this_element(input);
-    checked_value value = stored_value(shown);
-    field->source = std::make_shared<const shown_input>(
-        shown_input{std::move(shown), std::move(value), applies, text_in_sight(field), head, scr->routine,
-                    table_get(scr->routine, screen_rec::s_primary)});
+    note(field, {.input = of_this_element(input),
+                 .applies = applies,
+                 .table = head,
+                 .routine = scr->routine,
+                 .object = table_get(scr->routine, screen_rec::s_primary)});
+}
+
+void note_returned(const std::uint8_t* table, op_link from, op_link field, op_link subscript) {
+    if (!scr || !scr->window) return;
+    for (const auto& drawn : scr->window->fields) {
+        const auto* const known = static_cast<const shown_input*>(drawn->source.get());
+        if (!known || known->table != table || known->input.field() != from) continue;
+        shown_input shown = *known;
+        shown.table = head;
+        shown.routine = scr->routine;
+        shown.object = 0;
+        shown.is_returned = true;
+        std::uint8_t* const image = shown.input.image.data();
+        put(image, accept_rec::field, field);
+        put(image, accept_rec::object, op_link{0});
+        put(image, accept_rec::subscript, subscript);
+        if (subscript != 0) shown.input = of_this_element(std::move(shown.input));
+        drawn->source = std::make_shared<const shown_input>(std::move(shown));
+    }
 }
 
 void show_changed_fields() {
@@ -119,7 +146,7 @@ void show_changed_fields() {
     for (const auto& field : scr->window->fields) {
         auto shown = std::static_pointer_cast<const shown_input>(field->source);
         if (shown && is_of_current_row(*field) && shown->is_of_this_record() &&
-            text_in_sight(field.get()) == shown->text && shown->has_changed())
+            text_in_sight(*field) == shown->text && shown->has_changed())
             changed.push_back(std::move(shown));
     }
     for (const auto& shown : changed) {
@@ -128,7 +155,7 @@ void show_changed_fields() {
         } else if (di_field* const line =
                        data_field_at(in_window(shown->input.row, shown->input.column), di_text_field)) {
             activate_field(line, put_field(shown->input));
-            note_shown(line, shown->input, shown->applies);
+            note(line, *shown);
         }
     }
     if (!changed.empty()) refresh_window();

@@ -3,6 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+
+#include "runtime/program/program_state.h"
 
 struct accept_desc;
 struct di_field;
@@ -19,7 +22,10 @@ void clear_drawn_values();
 // The current routine ends in its caller's window: what it leaves there is the caller's.
 void leave_drawn_to_caller();
 
+std::string text_in_sight(di_field& field);
 // Each field knows the input whose value it shows. Whatever has changed that value since, statements, a list
 // or another page, the user sees it before he confirms it.
 void note_shown(di_field* field, const accept_desc& input, bool applies);
+// What a routine of `table` has shown of its field `from`, it has returned into this one.
+void note_returned(const std::uint8_t* table, op_link from, op_link field, op_link subscript);
 void show_changed_fields();
