@@ -674,6 +674,25 @@ TEST(form_entry, shows_at_the_question_what_has_become_of_a_value_that_a_page_re
     }
 }
 
+TEST(form_entry, shows_what_a_field_holds_that_is_closed_again) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW search entry correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT credit @ 3,10 HELP "Credit?" WHEN code > 4 SHOW-VALUE
+            ACCEPT town @ 4,10 HELP "Town?"
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "e", "Code?");
+    press(user, "9\r", "Credit?");
+    press(user, up, "Code?");
+    press(user, "2\r", "Town?");
+    press(user, "Ulm\r", "Confirm (Y/N)?");
+    EXPECT_EQ(user.text(2, 9, 3), "  0") << user.screen();
+    user.type(cancel + cancel);
+}
+
 TEST(form_entry, leaves_at_the_question_what_has_taken_another_fields_place) {
     const customers shop(2, R"(
         FIELD limit PIC 999

@@ -6,11 +6,13 @@
 #include <utility>
 #include <vector>
 
+#include "lib/text.h"
 #include "runtime/program/table_access.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/drawing.h"
+#include "runtime/screens/showing/record_fields.h"
 
 step_progress::field_values* step_progress::find(const accept_desc& input) {
     const auto at = fields.find(input_storage(input));
@@ -71,6 +73,12 @@ di_field* field_in_sight(const accept_desc& input) {
 static void clear_from_sight(const accept_desc& input) {
     if (di_field* const field = field_in_sight(input); field && field->type == di_input_field)
         destroy_field(field);
+}
+
+// Else it has been shown since, as it is closed now.
+static bool is_empty_in_sight(const accept_desc& input) {
+    di_field* const field = field_in_sight(input);
+    return field && strip_trail(text_in_sight(*field)).empty();
 }
 
 step_progress::turns::iterator step_progress::put_aside(field_values& field, turns::iterator at) {
@@ -218,7 +226,7 @@ void step_progress::reach(op_link stop, op_link last_ahead) {
             put_in(at->second);
             if (at->second.is_shown) show_field(get_acc(place, true), false);
         } else {
-            clear_from_sight(at->second.input);
+            if (is_empty_in_sight(at->second.input)) clear_from_sight(at->second.input);
             went_on.erase(went_on.lower_bound(stop), went_on.end());  // may have counted with it
         }
         at = aside.erase(at);
