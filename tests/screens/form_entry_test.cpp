@@ -716,9 +716,10 @@ TEST(form_entry, leaves_at_the_question_what_has_taken_another_fields_place) {
 // Whose fields are the library's own.
 TEST(form_entry, comes_back_to_a_page_from_a_library) {
     const customers shop(1, "PROCEDURE main END-PROCEDURE");
-    shop.write_file("pages.spl", R"(FIELD place PIC X(8)
+    shop.write_file("pages.spl", R"(FIELD place PIC X(8) street PIC X(8)
         SCREEN town-page EXPORT RETURNING place PIC X(8) DETAIL
             ACCEPT place @ 4,10 HELP "Town?"
+            ACCEPT street @ 5,10 HELP "Street?" OPTIONAL WHEN place <> " "
         END-SCREEN)");
     shop.write_file("main.spl", customer_file + R"(LINK "pages"
         SCREEN main PRIMARY cust ALLOW search entry correct DETAIL
@@ -732,10 +733,12 @@ TEST(form_entry, comes_back_to_a_page_from_a_library) {
     for (const std::string mode : {"e", "c"}) {
         press(user, mode, "Code?");
         press(user, "5\r", "Town?");
-        press(user, "Ulm\r", "Confirm (Y/N)?");
+        press(user, "Ulm\r", "Street?");
+        press(user, enter, "Confirm (Y/N)?");
         press(user, up, "Code?");
         press(user, "7\r", "Town?");
-        press(user, mode == "e" ? "Bonn\r" : "Bern\r", "Confirm (Y/N)?");
+        press(user, mode == "e" ? "Bonn\r" : "Bern\r", "Street?");
+        press(user, enter, "Confirm (Y/N)?");
         press(user, mode == "e" ? yes + cancel : yes, "Correct");
     }
     leave(user);

@@ -12,7 +12,6 @@
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/steps/step_record.h"
 
-// Else a library has the page: its fields are its own, and it gives values back by its RETURNING.
 static bool is_in_current_table(const std::uint8_t* operation) {
     return operation >= head && operation < head + head_length;
 }
@@ -46,9 +45,12 @@ further_page& step_progress::page_of(const std::uint8_t* call) {
         known->reach();
         return *known;
     }
-    further_page page{.call = call, .place = runs_from, .validates = validates};
-    page.may_be_left_out = validates != 0 && is_in_current_table(call);
-    if (runs_from != 0 && is_in_current_table(call)) {
+    further_page page{.call = call,
+                      .place = runs_from,
+                      .validates = validates,
+                      .is_in_library = !is_in_current_table(call)};
+    page.may_be_left_out = validates != 0 && !page.is_in_library;
+    if (runs_from != 0 && !page.is_in_library) {
         const auto operation = static_cast<op_link>(call - head);
         const std::optional<bool> in_detail = may_leave_out(scr->caller->routine, operation);
         page.may_be_left_out = in_detail.value_or(is_new_record);
@@ -92,7 +94,7 @@ void further_page::begin() {
 
 // Also what the VALIDATIONS of that input set there counts, if it is just what was typed.
 void further_page::leave() {
-    if (is_left || !is_in_current_table(call)) return;
+    if (is_left || is_in_library) return;
     is_left = true;
     progress.put_aside_behind(0, [&](const step_progress::turn& given) {
         const bool has_ended = is_local(table_at(given.input.field()));
@@ -110,7 +112,7 @@ void further_page::reach() {
 
 void further_page::note_values() {
     values.clear();
-    if (!is_in_current_table(call)) return;
+    if (is_in_library) return;
     if (object) left = fields_of(*object);
     for (const auto& [storage, field] : progress.fields) {
         if (field.turns.empty()) continue;

@@ -121,6 +121,7 @@ struct further_page {
     const std::uint8_t* call;      // the DO
     op_link place;                 // of that in the DETAIL, or of its statements that have led there; else 0
     op_link validates = 0;         // the input whose VALIDATIONS have called it; else 0
+    bool is_in_library = false;    // its fields are the library's, and it gives values back by its RETURNING
     bool may_be_left_out = false;  // by an IF
     bool is_due = false;           // statements run that may call it again
     bool is_aside = false;         // what was typed there
