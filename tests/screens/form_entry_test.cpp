@@ -335,6 +335,36 @@ TEST(form_entry, a_correction_keeps_what_is_stored_in_a_field_that_is_closed_aft
     }
 }
 
+TEST(form_entry, a_correction_stores_what_validations_set_also_where_that_was_typed) {
+    const std::string field = "ACCEPT credit @ 3,10 HELP 'Credit?' ",
+                      by_when = field + "WHEN town = 'a' SHOW-VALUE",
+                      by_if = "IF town = 'a' " + field + "END-IF";
+    for (const std::string& credit : {by_when, by_if, std::string("DO more SAME ONCE SUB-SCREEN")}) {
+        const customers shop(1, R"(
+            SCREEN main PRIMARY cust ALLOW search correct DETAIL
+                ACCEPT code @ 1,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+                ACCEPT town @ 2,10 HELP "Town?" VALIDATIONS
+                    IF town <> "a" SET credit = 0 END-IF
+                END-VALIDATIONS
+                )" + credit + R"(
+                CONFIRM END-CONFIRM
+            END-SCREEN
+            SCREEN more DETAIL )" + by_when +
+                                    " END-SCREEN");
+        terminal user = shop.start();
+        press(user, "", "Correct");
+        press(user, "c", "Town?");
+        press(user, "a\r", "Credit?");
+        press(user, "0\r", "Confirm (Y/N)?");
+        if (credit == by_when) press(user, up, "Credit?");
+        press(user, up, "Town?");
+        press(user, "b\r", "Confirm (Y/N)?");
+        press(user, yes, "Correct");
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 10 b         0\n") << credit;
+    }
+}
+
 TEST(form_entry, a_correction_keeps_what_was_typed_into_the_other_of_a_fields_inputs) {
     const customers shop(1, R"(FIELD other PIC X
         SCREEN main PRIMARY cust ALLOW search correct DETAIL

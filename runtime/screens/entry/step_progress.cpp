@@ -13,6 +13,7 @@
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/showing/record_fields.h"
+#include "runtime/screens/steps/forms.h"
 
 step_progress::field_values* step_progress::find(const accept_desc& input) {
     const auto at = fields.find(input_storage(input));
@@ -327,8 +328,31 @@ walk_stop step_progress::validate(const accept_desc& input, const std::function<
     expect_pages([&](const further_page& page) { return page.validates == input.operation; });
     const scoped_value running(validates, input.operation);
     const walk_stop stop = validations();
+    if (!is_new_record) note_set(input.get(accept_rec::validations), input_place(input));
     end_pages([&](const further_page&) { return stop != walk_ended; });
     return stop;
+}
+
+// Conditions are only asked again where it matters.
+static bool do_set(op_link statements, op_link field) {
+    const auto sets = [&](op_link at) {
+        return table_get(at, op_record::code) == op_set && table_get(at, op_set_operands::field) == field;
+    };
+    bool may_set = false;
+    for (const op_link at : table_list(prg->table, statements, op_record::next)) may_set |= sets(at);
+    while (may_set && statements != 0 && !sets(statements)) statements = next_on_way(statements);
+    return may_set && statements != 0;
+}
+
+void step_progress::note_set(op_link validations, op_link from) {
+    for (auto& [storage, field] : fields) {
+        const bool is_behind = !field.turns.empty() && field.turns.rbegin()->first > from;
+        if (!is_behind || field.is_in_loop() || !do_set(validations, field.input.field())) continue;
+        field.now = {stored_value(field.input), by_program};
+        field.turns.clear();
+    }
+    for (further_page& page : pages)
+        if (!page.is_in_library) page.progress.note_set(validations, 0);
 }
 
 void step_progress::leap_over(op_link operation) {
