@@ -207,6 +207,31 @@ check 'failures of children' "$(grep -xE 'not found|failed.*|left.*|lost|sh +5' 
 check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
 
+# The second call finds nothing of the first one, whose loop was planned there.
+program unbooked <<'END'
+FIELD k PIC 9
+OBJECT held TYPE INDEXED FILE "held" RECORD k END-RECORD KEY k UNIQUE
+PROCEDURE main
+  OPEN held CREATE
+  REPORT FILE "unbooked.xml" NO-MESSAGE
+  SELECT * FROM held ORDER BY k DETAIL PRINT "never" END-SELECT
+  TRANSACTION BEGIN SET k = 1 INSERT held
+  PRINT "half a line"
+END-PROCEDURE
+END
+program twice_unbooked <<'END'
+PROCEDURE main
+  CALL "unbooked" ON ERROR MESSAGE "first" END-ON
+  COMMAND "tail" PARAMETERS "-n" "1" "unbooked.xml"
+  CALL "unbooked" ON ERROR MESSAGE "second" END-ON
+END-PROCEDURE
+END
+run -b twice_unbooked
+check 'a called program that ends in a transaction leaves finished reports and no loops' \
+    "$(tr -d '\r' <<< "$output" | grep -xE 'first|second|</report>|.*Sanitizer.*' | xargs)" 'first </report> second'
+run -b unbooked
+check 'so does one that nobody has called' "$status $(tail -n 1 unbooked.xml | tr -d '\r')" '255 </report>'
+
 program 100 <<'END'
 PROCEDURE main PARAMETERS due TYPE DATE RETURNING again TYPE DATE
   MESSAGE str(month(due))

@@ -98,10 +98,12 @@ static bool run_child(main_program& child, bool quiet, bool other_directory) {
         message("Internal error in operations table - aborting");
     }
     const std::int16_t status = exit_status;
-    try {
-        free_program();
-    } catch (const run_ended&) {  // an error while its files were closed, which has been reported
-        ran = false;
+    for (const auto step : {close_program_files, free_program}) {
+        try {
+            step();
+        } catch (const run_ended&) {  // an error, which has been reported
+            ran = false;
+        }
     }
     exit_status = ran ? status : std::int16_t{-2};
     return ran;

@@ -64,10 +64,13 @@ static void leave_programs(const main_program& main) {
     db_current = nullptr;
 }
 
+void close_program_files() {
+    if (prg_main && !_fatal_io && !_fatal_error) close_all(true);
+}
+
 void free_program() {
     if (!prg_main) return;
     main_program& main = *prg_main;
-    if (!_fatal_io && !_fatal_error) close_all(true);
     std::vector<std::string> lost_reports;
     for (const auto& library : main.loaded) {
         set_prg_ptrs(library.get());
@@ -113,6 +116,7 @@ namespace {
 enum stage {
     running,
     leaving_routines,
+    closing_files,
     releasing_programs,
     leaving_session,
     closing_database,
@@ -167,6 +171,10 @@ void end_run(int status) {
             leave_routines();
             [[fallthrough]];
         case leaving_routines:
+            reached = closing_files;
+            close_program_files();
+            [[fallthrough]];
+        case closing_files:
             reached = releasing_programs;
             if (_fatal_error >= 0) free_program();
             [[fallthrough]];

@@ -19,6 +19,8 @@ inline std::int16_t status_of_main() {
 }
 
 void end_run(int status);  // `tidy_up` of the interpreter
+// A step of its own, as it reports a transaction that is still open: the rest is released all the same.
+void close_program_files();
 void free_program();
 // For a run that goes on after a fatal error: a library whose loading or library-init it broke off is loaded
 // anew when it is called again.
