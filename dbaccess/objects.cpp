@@ -391,6 +391,7 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
     else if (flags & open_create)
         check_folder(object);  // it has lost its records
     object.is_open |= object.o_fd >= 0;
+    if (object.o_fd >= 0) iserrno = 0;  // also where the file had to be made first
     return object.o_fd;
 }
 
