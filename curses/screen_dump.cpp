@@ -74,7 +74,7 @@ static WINDOW* read_dump(const char* path) {
 }
 
 int dump_screen(const char* path) {
-    if (!curscr) return 0;
+    if (!curscr || curscr->clear_ok) return 0;  // it still shows what the shell has left there
     have_dump = true;
     // Never through a link that somebody has put in its place.
     const file_descriptor file(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600);
@@ -96,6 +96,7 @@ int restore_screen(const char* path) {
     have_dump = true;
     overwrite(window, curscr);
     curscr->clear_ok = false;
+    record_cursor(LINES - 1, 0);  // where the program before has left it
     // The terminal still shows the image, unless it changes screens whenever a program takes it.
     _screen_lost = cur_term->str("smcup") != nullptr;
     if (background) {

@@ -12,14 +12,23 @@ TEST(outside_programs, take_the_screen_over_and_hand_it_back) {
         END-PROCEDURE)");
     program.compile("child", R"(FIELD answer PIC X
         PROCEDURE main WINDOW @ 3,3 TO @ 8,30 DISPLAY "child" @ 4,5 ACCEPT answer @ 5,5 END-PROCEDURE)");
-    terminal user = program.start();
-    user.wait_for("child");
-    user.wait_for("caller");
-    user.type("x" + keys::enter);
-    user.wait_for("back");
-    user.wait_for("caller");
-    user.type("x" + keys::enter);
-    EXPECT_EQ(user.wait_for_end(), 0);
+    program.compile("quiet", R"(PROCEDURE main CALL "child" EXTERNAL END-PROCEDURE)");
+    for (const char* const term : {"xterm", "vt220"}) {  // which has no second screen
+        terminal user = program.start("main", {.term = term});
+        user.wait_for("child");
+        user.wait_for("caller");
+        EXPECT_EQ(user.find("child"), (terminal::position{3, 4})) << term;
+        user.type("x" + keys::enter);
+        user.wait_for("back");
+        user.wait_for("caller");
+        user.type("x" + keys::enter);
+        EXPECT_EQ(user.wait_for_end(), 0);
+        terminal from_quiet = program.start("quiet", {.term = term});
+        from_quiet.wait_for("child");
+        EXPECT_EQ(from_quiet.find("child"), (terminal::position{3, 4})) << term;
+        from_quiet.type("x" + keys::enter);
+        EXPECT_EQ(from_quiet.wait_for_end(), 0);
+    }
     EXPECT_EQ(program.run("find $TMPDIR -type f"), "");
 }
 
