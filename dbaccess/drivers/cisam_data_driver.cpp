@@ -55,7 +55,7 @@ static int dat_read(const io_call& call) {
         if (!read_slot(call.handle, at, call.record, call.length, mark)) {
             if (forward && iserrno == ISERR_END)
                 go_behind_end(call, at);
-            else if (forward)
+            else if (forward && iserrno != EINTR)
                 io_seek(call.handle, at + slot, SEEK_SET);
             return -1;
         }

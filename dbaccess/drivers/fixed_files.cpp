@@ -167,7 +167,8 @@ static int fixed_read(const io_call& call) {
     const int error = errno;
     if (locked) unlock_records(call.handle, at, end);
     const bool is_forwards = !(call.mode & (mode_previous | mode_current | mode_last));
-    if (count < 0 && is_forwards) io_seek(call.handle, end, SEEK_SET);  // what follows may be readable
+    if (count < 0 && is_forwards && error != EINTR)  // what follows may be readable
+        io_seek(call.handle, end, SEEK_SET);
     if (count < 0) return io_fail(error);
     return is_forwards ? refuse_end(call, at, {record.data(), static_cast<std::size_t>(count)}) : -1;
 }

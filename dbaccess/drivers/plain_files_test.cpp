@@ -2,8 +2,12 @@
 #include "dbaccess/drivers/plain_files.h"
 
 #include <fcntl.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -428,6 +432,25 @@ TEST_F(plain_files, a_lock_without_a_descriptor_passes_no_record) {
     EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), std::to_string(EMFILE));
     setrlimit(RLIMIT_NOFILE, &before);
     EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "one ");
+}
+
+// Some file systems let a signal end it.
+TEST_F(plain_files, an_interrupted_read_passes_no_record) {
+    fill("one two ");
+    symlink("file", "file.dat");
+    other_process other([&](other_process&) {
+        const int records = open(io_fix), slots = open(io_cisam_dat);
+        sock_filter interrupt[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, 0),  // the call's number
+                                   BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_pread64, 0, 1),
+                                   BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINTR),
+                                   BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+        const sock_fprog filter{std::size(interrupt), interrupt};
+        prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+        prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter);
+        EXPECT_EQ(read(io_fix, records, mode_next | mode_lock), std::to_string(EINTR));
+        EXPECT_EQ(read(io_cisam_dat, slots, mode_next), std::to_string(EINTR));
+        EXPECT_EQ(lseek(records, 0, SEEK_CUR) + lseek(slots, 0, SEEK_CUR), 0);
+    });
 }
 
 TEST_F(plain_files, external_and_print_lines_hold_the_fields_of_a_record) {
