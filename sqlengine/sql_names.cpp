@@ -13,8 +13,13 @@ std::string map_to_sql_name(std::string_view name) {
 }
 
 std::string map_to_hyphens(std::string_view name) {
-    std::string mapped(name.substr(0, dict_field::fld_name.length));
+    std::string mapped = map_to_underscores(name);
     std::ranges::replace(mapped, '_', '-');
+    return mapped;
+}
+
+std::string map_to_underscores(std::string_view name) {
+    std::string mapped(name.substr(0, dict_field::fld_name.length));
     std::ranges::replace(mapped, '^', '%');
     std::erase(mapped, '\\');
     return mapped;

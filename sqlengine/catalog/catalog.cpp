@@ -27,6 +27,10 @@ static arguments split(std::string_view text) {
     for (std::string& one : all) {
         const std::size_t end = std::min(text.find(','), text.size());
         one = map_to_hyphens(text.substr(0, end));
+        const bool is_table = &one == &all[table_name] || &one == &all[foreign_table_name];
+        if (const std::string other = map_to_underscores(text.substr(0, end));
+            is_table && other != one && !find_table(one) && find_table(other))
+            one = other;
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return all;

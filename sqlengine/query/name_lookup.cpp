@@ -41,6 +41,22 @@ static std::string name_of(code_link field) {
     return std::string(code_text(get_code(field, field_rec::f_name)));
 }
 
+// A name may have a "_" in the dictionary, too.
+static std::string name_in_dictionary(std::string_view sql_name, bool (*is_known)(std::string_view)) {
+    const std::string name = map_to_hyphens(sql_name), other = map_to_underscores(sql_name);
+    return !is_known(name) && is_known(other) ? other : name;
+}
+
+static std::string field_in_dictionary(std::string_view sql_name) {
+    return name_in_dictionary(sql_name, is_field);
+}
+
+static std::string table_in_dictionary(std::string_view sql_name) {
+    return name_in_dictionary(sql_name, [](std::string_view name) {
+        return find_program_object(name) != 0 || find_dictionary_object(name) >= 0;
+    });
+}
+
 // --- tables
 
 static bool is_unknown(code_link object) {
@@ -71,7 +87,7 @@ static bool load_table(code_link object, const std::string& table) {
 }
 
 static code_link find_table(std::string_view sql_name) {
-    const std::string name = map_to_hyphens(sql_name);
+    const std::string name = table_in_dictionary(sql_name);
     if (const code_link known = find_program_object(name)) return known;
     const code_link object = new_table(name);
     load_table(object, name);
@@ -90,7 +106,7 @@ static bool holds(code_link object, code_link field) {
 }
 
 static code_link add_obj_alias(std::string_view sql_alias, std::string_view sql_table) {
-    const std::string alias = map_to_hyphens(sql_alias), table = map_to_hyphens(sql_table);
+    const std::string alias = map_to_hyphens(sql_alias), table = table_in_dictionary(sql_table);
     if (alias == table) return find_table(table);
     code_link object = find_program_object(alias);
     if (object == 0) object = new_table(alias);
@@ -132,9 +148,9 @@ static code_link find_unprefixed(std::string_view sql_name) {
     const std::size_t mark = sql_name.find('#');
     const std::string digits(mark == sql_name.npos ? "" : sql_name.substr(mark + 1));
     if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos)
-        return get_fld(map_to_hyphens(sql_name));
+        return get_fld(field_in_dictionary(sql_name));
 
-    const std::string base = map_to_hyphens(sql_name.substr(0, mark)), name = base + '#' + digits;
+    const std::string base = field_in_dictionary(sql_name.substr(0, mark)), name = base + '#' + digits;
     if (const code_link computed = getcache(name); computed != 0 && dictionary_of_field(computed) < 0)
         return get_fld(name);
     const code_link array = get_fld(base);

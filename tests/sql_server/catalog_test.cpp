@@ -9,8 +9,9 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
     run_4gl(R"(FIELD nt-when TYPE TIME  FIELD nt-sum PIC 9.99  FIELD or-no PIC 9(6)  FIELD cu-no PIC 9999
                OBJECT order-notes TYPE ISAM RECORD nt-when nt-sum or-no cu-no END-RECORD KEY nt-when
                OBJECT wages TYPE ISAM RECORD cu-no END-RECORD KEY cu-no
+               FIELD my_no PIC 9999  OBJECT my_notes TYPE ISAM FILE "my" RECORD my_no END-RECORD KEY my_no
                OBJECT ~hidden TYPE ISAM RECORD cu-no END-RECORD KEY cu-no
-               PROCEDURE main END-PROCEDURE)",
+               PROCEDURE main OPEN my_notes CREATE SET my_no = 7 INSERT my_notes END-PROCEDURE)",
             "own");
     const struct {
         odbc_op request;
@@ -21,6 +22,7 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
         {odbc_list_tables, "%,%,w%", "||wages|TABLE|; ||wide|TABLE|"},
         {odbc_list_tables, ",,order\\_lines", "||order_lines|TABLE|"},
         {odbc_list_tables, ",,order", ""},
+        {odbc_list_columns, ",,my\\_notes", "||my_notes|my_no|5|SMALLINT|4|2|0|0|0|"},
         {odbc_list_tables, ",,~%", ""},
         {odbc_list_tables, ",,,%", "|||TABLE|"},
         {odbc_list_tables, "%", ""},
@@ -55,7 +57,8 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
     const auto ann = log_in(";DNO=2");
     for (const auto& [request, arguments, rows] : cases)
         EXPECT_EQ(ann->ask(request, arguments), rows) << arguments;
-    EXPECT_EQ(ann->rows_of(odbc_list_tables, "").size(), 9u);
+    EXPECT_EQ(ann->sql("select m.my_no, my_notes.my_no from my_notes m, my_notes where m.my_no > 6"), "7|7");
+    EXPECT_EQ(ann->rows_of(odbc_list_tables, "").size(), 10u);
     EXPECT_EQ(ann->rows_of(odbc_list_types, "").size(), 7u);
 
     const int older = ann->new_statement();
