@@ -246,9 +246,13 @@ static walk_stop process_record(extraction& run) {
 static walk_stop finish_groups(extraction& run) {
     run.object.o_flags |= ob_extracted;
     const walk_stop result = run_groups(run, run.after, true);
-    run.make_current(run.read);
+    const loop_step step = step_after(result);
+    if (step == loop_step::go_on || step == loop_step::next_record)
+        run.make_current(run.read);
+    else
+        go_back_to_group(run);
     run.object.o_flags |= ob_extracted;  // also where a section has read another one
-    return step_after(result) == loop_step::leave ? result : walk_ended;
+    return step == loop_step::leave ? result : walk_ended;
 }
 
 walk_stop extract(op_link record) {
