@@ -52,9 +52,12 @@ static void write_to(int file) {
     dup2(file, STDERR_FILENO);
 }
 
+static bool has_full_path(const std::string& output) {
+    return output.starts_with('/') || output.starts_with('\\');
+}
+
 static std::string own_output_path(const batch_job_file& job) {
-    const bool is_full = job.output.starts_with('/') || job.output.starts_with('\\');
-    return is_full ? job.output : job.directory + '/' + job.output;
+    return has_full_path(job.output) ? job.output : job.directory + '/' + job.output;
 }
 
 static bool may_write_beside(const std::string& path) {
@@ -75,9 +78,10 @@ static file_descriptor open_output(const std::string& path) {
     return output;
 }
 
-static void open_own_output(const batch_job_file& job) {
+static void open_own_output(const batch_job_file& job, bool is_in_folder) {
     const std::string path = own_output_path(job);
-    const file_descriptor output = open_output(path);
+    const file_descriptor output =
+        open_output(is_in_folder && !has_full_path(job.output) ? job.output : path);
     if (!output)
         give_up(text_format("Could not open output log file '%s' (errno=%d)\nBatch job aborted!\n",
                             path.c_str(), errno));
@@ -145,13 +149,17 @@ void run_job(const running_job& job) {
     write_to(job.output.get());
     closefrom(STDERR_FILENO + 1);
     become_owner(job);
+    // Others may give its name to another folder at any moment, so it is judged from inside.
     const std::string folder = content.variable(folder_variable);
-    if (!folder.empty() && folder != folder_number(content.directory))
+    const bool is_in_folder = !content.directory.empty() && chdir_rightly_named(content.directory) == 0;
+    const int reason = errno;
+    if (is_in_folder && !folder.empty() && folder != folder_number("."))
         give_up("'" + content.directory + "' is another folder than when the job was queued\n");
-    if (!content.output.empty()) open_own_output(content);
+    if (!content.output.empty()) open_own_output(content, is_in_folder);
     if (!content.is_whole) give_up("Error reading job control file '" + job.name.text() + "'\n");
-    if (!content.directory.empty() && chdir_rightly_named(content.directory) != 0)
-        give_up(text_format("Can't change directory to '%s' (errno=%d)\n", content.directory.c_str(), errno));
+    if (!content.directory.empty() && !is_in_folder)
+        give_up(
+            text_format("Can't change directory to '%s' (errno=%d)\n", content.directory.c_str(), reason));
 
     const bool is_command = content.kind != 's' && content.kind != 'q';
     std::string program = is_command ? find_command(content) : installed_program(content);

@@ -1603,6 +1603,17 @@ TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_
     site().as("root", "zorbatch -s");
     EXPECT_EQ(site().as("ann", "ls pay"), "");
     site().run("rm -r pay his");
+
+    // Nor where she exchanges them while it starts, and waits for the reader of its output.
+    site().as(
+        "carl",
+        "mkdir -m 700 pay; mkfifo ~/pipe; cd pay; zorbatch -q c -o ~/pipe sh -c 'touch made; echo ended'");
+    site().as("root", "zorbatch -d");
+    site().wait_until_true("job=$(echo $(cat ../batch/PID_A)) && grep -q '^257 ' /proc/$job/syscall");
+    site().as("ann", "mkdir -m 2775 hers; mv pay his; mv hers pay");
+    EXPECT_EQ(site().as("carl", "cat ~/pipe; rm ~/pipe; ls his pay"), "ended\nhis:\nmade\n\npay:\n");
+    site().as("root", "zorbatch -s");
+    site().run("rm -r pay his");
 }
 
 TEST_F(rights, nobody_reads_what_a_server_tells_root) {
