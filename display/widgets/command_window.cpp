@@ -1,10 +1,12 @@
 #include "display/widgets/command_window.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <cerrno>
 
 #include "curses/curses.h"
 #include "display/client/client_info.h"
@@ -62,7 +64,8 @@ static bool hand_over(const command_screen& screen) {
 
 void do_a_shell(const std::string& command, std::string directory, char mode, const command_screen& screen) {
     if (directory.empty()) directory = cmnd_def_home;
-    const std::string before = current_directory();
+    // Its name may be another folder's by then.
+    const file_descriptor before(".", O_PATH | O_DIRECTORY);
     if (!directory.empty() && chdir_rightly_named(directory) != 0)
         return dispmsg("Can't change directory to '%s'", directory.c_str());
     const bool was_wide = hand_over(screen);
@@ -75,8 +78,8 @@ void do_a_shell(const std::string& command, std::string directory, char mode, co
     else
         do_child(arguments);
     if (was_wide) make_wide_scr();
-    if (!directory.empty() && chdir(before.c_str()) != 0)
-        dispmsg("Can't change directory back to '%s'", before.c_str());
+    if (!directory.empty() && fchdir(before.get()) != 0)
+        dispmsg("Can't change directory back (errno=%d)", errno);
 }
 
 static command_screen screen_of(di_window* output) {

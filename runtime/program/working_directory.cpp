@@ -85,6 +85,7 @@ bool change_data_directory(std::string directory, bool close_files, bool own) {
         if (close_files) close_as_asked();
         return chdir_rightly_named(directory) == 0;
     }
+    const folder_number folder = current_folder();
     if (!changedir(directory)) return false;
     if (close_files) close_as_asked();
     const std::string before = prg_main->directory;
@@ -93,6 +94,8 @@ bool change_data_directory(std::string directory, bool close_files, bool own) {
         if (close_files && prg_main->directory != before) begin_all_anew();
         return true;
     }
-    if (changedir(before)) note_directory(before);
+    prg_main->directory = before;
+    return_to_folder(folder);
+    note_directory(before);
     return false;
 }

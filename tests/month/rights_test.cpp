@@ -1616,6 +1616,41 @@ TEST_F(rights, a_program_stays_in_its_folder_when_a_colleague_gives_the_name_to_
     site().run("rm -r pay his");
 }
 
+// From a command of the site's, and from a database that is locked.
+TEST_F(rights, a_program_comes_back_to_its_folder_when_a_colleague_gives_the_name_to_another) {
+    site().write_file("../programs/looks.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT bonus TYPE ISAM FILE "bonus" RECORD words END-RECORD KEY words
+        PROCEDURE main
+          LOCAL FIELD word PIC X
+          ACCEPT word @ 3,10 TITLE "Waiting"
+          IF word = "c" AND cd("../locked") EXIT END-IF
+          OPEN bonus CREATE INSERT bonus
+        END-PROCEDURE)");
+    site().write_file("commands", "Look|echo Looking; read line|0|/tmp|X\n");
+    site().as("carl", "cd ../programs && zorcmp -ln looks");
+    site().as("ann", "mkdir locked; echo locked=Repair > locked/.zor_db");
+    for (const auto& [leave, elsewhere, come_back] :
+         {std::tuple{keys::command + "\r", "Looking", "\rx\r"}, {"c\r", "locked", "\r"}}) {
+        SCOPED_TRACE(elsewhere);
+        site().as("carl", "mkdir -m 700 pay");
+        terminal carl = site().at_terminal("carl", "-C pay ZORCMND=$PWD/commands zorspl looks");
+        carl.wait_for("Waiting");
+        carl.type(leave);
+        carl.wait_for(elsewhere);
+        site().as("ann", "mkdir -m 2775 hers; mv pay his; mv hers pay");
+        carl.type(come_back);
+        if (leave[0] == 'c') {
+            carl.wait_for("CAN'T CHDIR TO");
+            carl.type("y\r");
+        }
+        carl.wait_for_end();
+        EXPECT_EQ(site().as("ann", "ls pay"), "");
+        site().run("rm -rf pay his");
+    }
+    site().run("rm -r locked commands");
+}
+
 TEST_F(rights, nobody_reads_what_a_server_tells_root) {
     site().write_file("../programs/told.spl", R"(
         OBJECT told TYPE TEXT FILE "/proc/self/fd/1" RECORD word PIC X(30) END-RECORD
