@@ -66,5 +66,5 @@ void proc_stat();       // compiles the statement that starts with the current w
 int nextclause();       // skips to the word that ends the clause or statement, for recovery; -1
 void complete_table();  // fills in the header and adds what belongs at the end
 // Completes and writes the table. Failures are reported and end the source.
-void write_optable(const std::string& path);
+void write_optable(const std::string& path, const std::string& source);
 extern std::uint32_t opsize;  // bytes written

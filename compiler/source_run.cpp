@@ -110,7 +110,7 @@ static void compile_text(const source_paths& paths) {
         if (errflg == 0 && !cmp_options.test_compile) {
             register_program();
             const narrower_mask mask(mode_of_copy(held_source.path(), behind_links(paths.table)));
-            write_optable(paths.table);
+            write_optable(paths.table, held_source.path());
             translate_texts(paths.table);
         }
     } catch (const source_abandoned&) {

@@ -140,6 +140,13 @@ bool file_writers::may_all(int file, mode_t use) const {
            });
 }
 
+bool may_read(uid_t user, const std::string& path) {
+    const file_descriptor file(path, O_PATH);
+    file_writers reader;
+    reader.add_user(user);
+    return file && reader.may_all(file.get(), S_IROTH);
+}
+
 bool may_all_read_who_read(int file, int other) {
     file_writers readers;
     return readers.add(file, S_IROTH) && readers.may_all(other, S_IROTH);

@@ -26,6 +26,7 @@ class file_writers {
     // Any descriptor will do, also one that can't read (O_PATH). Of a folder: who may exchange what lies
     // there. False when it can't be told. With S_IROTH, those who may read it.
     bool add(int file, mode_t use = S_IWOTH);
+    void add_user(uid_t user) { writers.push_back({grantee::user, user, true}); }
     // Also who may exchange a link that the path ends with, or one that this leads to.
     bool add_file_and_folder(const std::string& path);
     // And who may put a folder of his own, with all that is in it, where one on the way to the file was.
@@ -39,6 +40,8 @@ class file_writers {
     access_grants writers;                                    // all of them allowed
     std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders that all of them may enter
 };
+
+bool may_read(uid_t user, const std::string& path);
 
 // Whether all who may read the one open file may read the other, too.
 bool may_all_read_who_read(int file, int other);

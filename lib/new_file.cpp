@@ -13,6 +13,7 @@
 
 #include "lib/access_grants.h"
 #include "lib/file_rights.h"
+#include "lib/file_writers.h"
 #include "lib/held_file.h"
 #include "lib/lock_wait.h"
 #include "lib/open_to_others.h"
@@ -247,14 +248,17 @@ static mode_t widest_of_replaced_program(const file_rights& replaced, int file) 
     return 0700u | (group_reads ? 050u : 0u) | (all_read ? 05u : 0u);
 }
 
-// The super-user leaves a colleague only what lies in that one's own folder. There his mask says nothing: it
-// is for its owner to say who uses the program. Where others may write, one of the user's own can be any open
-// file of his that they have moved there: like a new one, it lets in nobody who can't read the source.
-bool give_rights_of_program(file_rights replaced, const std::string& path, int file) {
+// The super-user leaves a colleague only what lies in that one's own folder, and whose source he may read.
+// There his mask says nothing: it is for its owner to say who uses the program. Where others may write, one
+// of the user's own can be any open file of his that they have moved there: like a new one, it lets in nobody
+// who can't read the source.
+bool give_rights_of_program(file_rights replaced, const std::string& path, const std::string& source,
+                            int file) {
     if (replaced.st_uid != geteuid() || !is_in_users_place(path)) {
         struct stat folder;
-        const bool is_his =
-            stat(directory_of(path).c_str(), &folder) == 0 && folder.st_uid == replaced.st_uid;
+        const bool is_his = stat(directory_of(path).c_str(), &folder) == 0 &&
+                            folder.st_uid == replaced.st_uid &&
+                            (geteuid() != 0 || may_read(replaced.st_uid, source));
         const bool stays_his = is_his && geteuid() == 0;
         replaced.st_mode &= stays_his ? 0755 : widest_of_replaced_program(replaced, file);
         if (!is_his) replaced.st_uid = geteuid();

@@ -87,5 +87,6 @@ class named_output {
 
 // For a program, or what belongs to it, in the place of `replaced`. Whoever may write a program, be it for a
 // moment, can do all that its users can, and a colleague may have put a file there that he can write, or a
-// link to one in his own folder: `path` is as it was named.
-bool give_rights_of_program(file_rights replaced, const std::string& path, int file);
+// link to one in his own folder: `path` is as it was named. `source` is what the program was made of.
+bool give_rights_of_program(file_rights replaced, const std::string& path, const std::string& source,
+                            int file);

@@ -115,7 +115,7 @@ static void write_area(int descriptor, const std::uint8_t* area, std::uint32_t l
     }
 }
 
-void write_optable(const std::string& name) {
+void write_optable(const std::string& name, const std::string& source) {
     complete_table();
     const std::string path = behind_links(name);
     if (path.empty()) fail(text_format("can't create '%s' (errno=%d)", name.c_str(), errno));
@@ -131,7 +131,7 @@ void write_optable(const std::string& name) {
     file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, mode);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;
-    if (replaces && !give_rights_of_program(replaced, name, file.descriptor))
+    if (replaces && !give_rights_of_program(replaced, name, source, file.descriptor))
         fail(text_format("can't give '%s' the rights of '%s' (errno=%d)", temporary.c_str(), path.c_str(),
                          errno));
     write_area(file.descriptor, code_at(0), code_length(), "error writing out operations table");

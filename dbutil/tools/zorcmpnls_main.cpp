@@ -95,7 +95,8 @@ static bool nls_write_file(const std::string& path, const std::string& table,
     const narrower_mask mask(mode_of_copy(table, path));
     new_file file(path);
     file_rights replaced;
-    if (!file || (read_rights(path, replaced) && !give_rights_of_program(replaced, path, file.descriptor())))
+    if (!file ||
+        (read_rights(path, replaced) && !give_rights_of_program(replaced, path, table, file.descriptor())))
         std::printf("Can't create '%s' (errno=%d)\n", path.c_str(), errno);
     else if (!write_all(file.descriptor(), text_view(image.data(), static_cast<int>(image.size()))) ||
              !file.put_in_place())

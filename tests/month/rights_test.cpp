@@ -322,8 +322,14 @@ END
     }
     site().as("carl", "touch stock.op6; chmod 666 stock.op6");
     EXPECT_EQ(site().as("carl", "umask 077; " + compile), "carl 600\n") << "she can have moved it there";
-    site().as("ann", "mkdir own; touch own/stock.op6");
-    EXPECT_EQ(site().as("root", "umask 077; cd own; " + compile), "ann 640\n") << "what is hers stays so";
+    const auto compile_in_hers = [&](const std::string& source) {
+        site().as("ann", "mkdir own; touch own/stock.op6; echo > own/stock.spl; chmod " + source);
+        return site().as("root", "umask 077; cd own; " + compile + "; rm -r ../own");
+    };
+    EXPECT_EQ(compile_in_hers("600 own/stock.spl"), "ann 640\n") << "what is hers stays so";
+    EXPECT_EQ(compile_in_hers("600 own/stock.spl; rm own/stock.spl"), "root 600\n")
+        << "but not what she may not read";
+    site().as("ann", "mkdir own");
     site().as("ann", "touch own/hers; ln -s own/hers stock.op6");
     EXPECT_EQ(site().as("root", "umask 077; " + compile), "root 600\n") << "but not in her hands";
     EXPECT_EQ(site().as("carl", R"((umask 077; echo 'PROCEDURE main MESSAGE "4711" END-PROCEDURE' > pin.spl)
