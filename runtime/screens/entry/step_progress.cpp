@@ -348,8 +348,8 @@ void step_progress::note_set(op_link validations, op_link from) {
     for (auto& [storage, field] : fields) {
         const bool is_behind = !field.turns.empty() && field.turns.rbegin()->first > from;
         if (!is_behind || field.is_in_loop() || !do_set(validations, field.input.field())) continue;
-        field.now = {stored_value(field.input), by_program};
-        field.turns.clear();
+        // Then it has nothing to give back where it is closed.
+        if (field.now.value == stored_value(field.input)) field.turns.clear();
     }
     for (further_page& page : pages)
         if (!page.is_in_library) page.progress.note_set(validations, 0);

@@ -111,7 +111,7 @@ struct step_progress {
     bool come_back(op_link place, const std::uint8_t* storage);
     void begin_line(const accept_desc& input, op_link place);
     void end_loops(walk_stop stop);
-    void note_set(op_link validations, op_link from);  // behind that, also where that is just what was typed
+    void note_set(op_link validations, op_link from);  // behind that, to just what was typed there
     walk_stop validate_line(const accept_desc& input, const std::function<walk_stop()>& validations);
     void expect_pages(const std::function<bool(const further_page&)>& may_be_called);
     void end_pages(const std::function<bool(const further_page&)>& comes_again);
