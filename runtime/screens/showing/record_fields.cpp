@@ -57,12 +57,12 @@ namespace {
 
 struct shown_input {
     accept_desc input;
-    checked_value value = {};
     bool applies;
-    std::string text = {};  // else something else stands there by now
     const std::uint8_t* table;
     op_link routine, object;   // whose field it is, and the file of its record
     bool is_returned = false;  // by the routine that has drawn it
+    checked_value value;
+    std::string text;  // else something else stands there by now
 
     bool is_of_this_record() const {
         const bool is_there =
@@ -115,11 +115,13 @@ static void note(di_field* field, shown_input shown) {
 
 void note_shown(di_field* field, const accept_desc& input, bool applies) {
     if (input.has(accept_rec::blank | accept_rec::from_display)) return;
-    note(field, {.input = of_this_element(input),
-                 .applies = applies,
-                 .table = head,
-                 .routine = scr->routine,
-                 .object = table_get(scr->routine, screen_rec::s_primary)});
+    shown_input shown;
+    shown.input = of_this_element(input);
+    shown.applies = applies;
+    shown.table = head;
+    shown.routine = scr->routine;
+    shown.object = table_get(scr->routine, screen_rec::s_primary);
+    note(field, std::move(shown));
 }
 
 void note_returned(const std::uint8_t* table, op_link from, op_link field, op_link subscript) {
