@@ -723,6 +723,26 @@ TEST(form_entry, shows_what_a_field_holds_that_is_closed_again) {
     user.type(cancel + cancel);
 }
 
+TEST(form_entry, shows_what_a_field_holds_that_its_own_validations_close) {
+    const customers shop(1, R"(
+        FIELD is-open PIC 9
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?" VALIDATIONS SET is-open = 1 END-VALIDATIONS
+            ACCEPT credit @ 3,10 HELP "Credit?" WHEN is-open = 1 SHOW-VALUE
+                VALIDATIONS SET is-open = 0 END-VALIDATIONS
+            ACCEPT town @ 4,10 HELP "Town?"
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e", "Code?");
+    press(user, "9\r", "Credit?");
+    press(user, "7\r", "Town?");
+    press(user, "Ulm\r", "Confirm (Y/N)?");
+    EXPECT_EQ(user.text(2, 9, 3), "  0") << user.screen();
+    user.type(cancel + cancel);
+}
+
 TEST(form_entry, leaves_at_the_question_what_has_taken_another_fields_place) {
     const customers shop(2, R"(
         FIELD limit PIC 999

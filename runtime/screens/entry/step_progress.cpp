@@ -227,7 +227,9 @@ void step_progress::reach(op_link stop, op_link last_ahead) {
             put_in(at->second);
             if (at->second.is_shown) show_field(get_acc(place, true), false);
         } else {
-            if (is_empty_in_sight(at->second.input)) clear_from_sight(at->second.input);
+            const accept_desc& input = at->second.input;
+            if (is_empty_in_sight(input))
+                input.has(accept_rec::conditional) ? clear_from_sight(input) : show_field(input, false);
             went_on.erase(went_on.lower_bound(stop), went_on.end());  // may have counted with it
         }
         at = aside.erase(at);
