@@ -18,7 +18,7 @@ struct random_screen {
     struct field {
         char opener = 0;  // else it is always open
         int above = 0;    // which the opener's value must lie
-        bool is_shown_closed = false, is_in_if = false, is_on_second_page = false;
+        bool is_shown_closed = false, is_in_if = false;
         std::string clauses = {};
     };
     std::map<char, field> fields = {};
@@ -84,7 +84,6 @@ struct random_screen {
             const char name = names[static_cast<std::size_t>(i)];
             const bool is_in_if = i > 2 && one_in(6);
             fields[name].is_in_if = is_in_if;
-            fields[name].is_on_second_page = i >= on_first;
             (i < on_first ? first : second) +=
                 is_in_if ? "IF a > 2 " + accept(name) + "END-IF\n" : accept(name);
         }
@@ -176,9 +175,7 @@ struct typist {
                 const random_screen::field& field =
                     screen.fields[names[static_cast<std::size_t>(row - first_row)]];
                 const bool is_open = field.opener == 0 || value_of(field.opener) > field.above;
-                // F4 may have passed by the page, since a change on the first one has opened the field.
-                const bool may_be_passed = field.is_on_second_page && field.opener != 0;
-                may_be_empty = field.is_in_if || may_be_passed || (!is_open && !field.is_shown_closed);
+                may_be_empty = field.is_in_if || (!is_open && !field.is_shown_closed);
             }
             if (!seen[row].empty() || !may_be_empty) {
                 EXPECT_EQ(seen[row], std::to_string(value)) << "row " << row;

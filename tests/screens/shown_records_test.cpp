@@ -229,12 +229,15 @@ TEST(shown_records, have_at_the_question_also_what_a_correction_has_opened_and_p
             ACCEPT town @ 5,10 WHEN code > 15
             ACCEPT town @ 6,10 WHEN credit = 8
             ACCEPT code @ 7,10 HELP "Again?" VALIDATIONS SET credit = 8 END-VALIDATIONS
+            DO more SAME ONCE SUB-SCREEN
             CONFIRM END-CONFIRM
-        END-SCREEN)");
+        END-SCREEN
+        SCREEN more DETAIL ACCEPT credit @ 8,10 READ-ONLY WHEN code > 15 END-SCREEN)");
     terminal user = shop.start();
     user.wait_for("none");
     press(user, "c20\r" + finish, "Confirm (Y/N)?");
     EXPECT_EQ(rows_of(user, 2, 4), "         town10\n           5\n         town10\n");
+    EXPECT_EQ(user.text(7, 9, 3), "  5") << user.screen();
     press(user, up, "Again?");
     press(user, enter, "Confirm (Y/N)?");
     EXPECT_EQ(rows_of(user, 3, 5), "           8\n         town10\n         town10\n");

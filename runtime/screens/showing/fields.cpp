@@ -154,9 +154,11 @@ static di_field* new_field(const accept_desc& input, const shown_field& shown, c
 static void draw(const accept_desc& input, shown_field& shown, bool resend, bool is_stored) {
     if (!shown.applies && is_form(scr->routine)) shown.flags |= di_fld_disabled;
     const colours look = colours_of(input, shown.flags);
+    const bool is_closed = !shown.text && !shown.applies;
+    if (is_closed) note_closed(input);
     di_field* const field = shown.text ? new_field(input, shown, look) : existing_field(input, shown.place);
     if (!field) return;
-    if (!shown.text && !shown.applies) return destroy_field(field);
+    if (is_closed) return destroy_field(field);
     set_colours(field, look);
     set_field_flags(field, di_fld_disabled, shown.flags);
     const std::string text = shown.text.value_or("").substr(0, longest_input);

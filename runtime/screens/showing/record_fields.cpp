@@ -1,5 +1,6 @@
 #include "runtime/screens/showing/record_fields.h"
 
+#include <map>
 #include <memory>
 #include <utility>
 
@@ -19,12 +20,15 @@ std::uint32_t last_drawing() {
 
 // In a list each line has its own record, and what lies outside belongs to the current one. That isn't drawn
 // while the list is only being paged.
-static bool is_of_current_row(const di_field& field) {
-    if (!has_review(scr->routine) || field.type == di_grid_column) return true;
-    const double row = field.row_fp + scr->window->row + 1;
+static bool is_in_current_row(double row) {
+    if (!has_review(scr->routine)) return true;
     if (!in_rev_area(row)) return !(scr->mode_flags() & (mode_rec::next_scr | mode_rec::prev_scr));
     return row >= row_of_review_line(scr->routine, scr->review_line) &&
            row < row_of_review_line(scr->routine, scr->review_line + 1);
+}
+
+static bool is_of_current_row(const di_field& field) {
+    return field.type == di_grid_column || is_in_current_row(field.row_fp + scr->window->row + 1);
 }
 
 static std::vector<di_field*> fields_drawn_before(std::uint32_t end) {
@@ -82,16 +86,37 @@ struct shown_input {
     }
 };
 
+struct closed_input {
+    const di_window* window;
+    std::uint32_t drawn_for;
+    shown_input shown;
+};
+
 }  // namespace
 
+// That were closed when they were last drawn, and so have no field; by their operations.
+static std::map<const std::uint8_t*, closed_input> closed_inputs;
+
+static bool is_in_this_window(const closed_input& closed) {
+    return closed.window == scr->window && closed.drawn_for > scr->drawn_before;
+}
+
+static void forget_closed_before(std::uint32_t end) {
+    std::erase_if(closed_inputs, [&](const auto& known) {
+        return is_in_this_window(known.second) && known.second.drawn_for < end;
+    });
+}
+
 void remove_other_records(std::uint32_t around) {
-    const std::vector<di_field*> left_over =
-        fields_drawn_before(around > scr->drawn_before ? around : di_drawing_for);
+    const std::uint32_t end = around > scr->drawn_before ? around : di_drawing_for;
+    forget_closed_before(end);
+    const std::vector<di_field*> left_over = fields_drawn_before(end);
     for (di_field* const field : left_over) remove(field);
     if (!left_over.empty()) refresh_window();
 }
 
 void clear_drawn_values() {
+    forget_closed_before(UINT32_MAX);
     for (di_field* const field : fields_drawn_before(UINT32_MAX)) {
         if (field->type == di_input_field) update_field(field, 0, 0, -1, -1, "");
         if (field->type == di_text_field && !(field->flags & di_fld_dim)) destroy_field(field);
@@ -113,15 +138,26 @@ static void note(di_field* field, shown_input shown) {
     field->source = std::make_shared<const shown_input>(std::move(shown));
 }
 
-void note_shown(di_field* field, const accept_desc& input, bool applies) {
-    if (input.has(accept_rec::blank | accept_rec::from_display)) return;
+static shown_input shown_here(const accept_desc& input, bool applies) {
     shown_input shown;
     shown.input = of_this_element(input);
     shown.applies = applies;
     shown.table = head;
     shown.routine = scr->routine;
     shown.object = table_get(scr->routine, screen_rec::s_primary);
-    note(field, std::move(shown));
+    return shown;
+}
+
+constexpr int shows_no_value = accept_rec::blank | accept_rec::from_display;
+
+void note_shown(di_field* field, const accept_desc& input, bool applies) {
+    if (!input.has(shows_no_value)) note(field, shown_here(input, applies));
+}
+
+void note_closed(const accept_desc& input) {
+    if (input.has(shows_no_value)) return;
+    closed_inputs.insert_or_assign(table_at(input.operation),
+                                   closed_input{scr->window, last_drawing(), shown_here(input, false)});
 }
 
 void note_returned(const std::uint8_t* table, op_link from, op_link field, op_link subscript) {
@@ -161,4 +197,17 @@ void show_changed_fields() {
         }
     }
     if (!changed.empty()) refresh_window();
+}
+
+void show_opened_fields() {
+    std::vector<accept_desc> opened;
+    for (const auto& [operation, closed] : closed_inputs) {
+        const shown_input& shown = closed.shown;
+        const accept_desc& input = shown.input;
+        if (is_in_this_window(closed) && shown.is_of_this_record() && is_in_current_row(input.row) &&
+            shown.has_condition() && condition_holds(input.get(accept_rec::when)) &&
+            !data_field_at(in_window(input.row, input.column), di_text_field))
+            opened.push_back(input);
+    }
+    for (const accept_desc& input : opened) show_field(input, true);
 }

@@ -26,6 +26,8 @@ std::string text_in_sight(di_field& field);
 // Each field knows the input whose value it shows. Whatever has changed that value since, statements, a list
 // or another page, the user sees it before he confirms it.
 void note_shown(di_field* field, const accept_desc& input, bool applies);
+void note_closed(const accept_desc& input);  // by its WHEN, and so not shown
 // What a routine of `table` has shown of its field `from`, it has returned into this one.
 void note_returned(const std::uint8_t* table, op_link from, op_link field, op_link subscript);
 void show_changed_fields();
+void show_opened_fields();  // that were closed when they were drawn, or passed by the user

@@ -35,7 +35,7 @@ walk_stop last_checks(op_link routine, bool& clicked, step_progress* progress) {
         stop_finishing();
     else if (progress)
         progress->reach();
-    if (stop == walk_ended && confirm_of(routine) == 0) show_opened_fields(routine);
+    if (stop == walk_ended && confirm_of(routine) == 0) show_opened_fields();
     return stop;
 }
 
@@ -154,7 +154,7 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
 
     if (confirm.takes_input()) {
         show_changed_fields();
-        show_opened_fields(routine);
+        show_opened_fields();
     }
     confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {

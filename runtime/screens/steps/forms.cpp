@@ -10,7 +10,6 @@
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/screen_state.h"
-#include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/options.h"
 
@@ -40,14 +39,6 @@ static void for_each_open_field(op_link routine, op_link (*next)(op_link), Actio
         const accept_desc input = get_acc(operation, false);
         if (!is_further_button(input) && has_turn(input)) action(input);
     }
-}
-
-void show_opened_fields(op_link routine) {
-    for_each_open_field(routine, next_on_way, [](const accept_desc& open) {
-        if (open.get(accept_rec::when) == 0 || open.is_control()) return;
-        const accept_desc input = get_acc(open.operation, true);
-        if (!data_field_at(in_window(input.row, input.column), di_text_field)) show_field(input, true);
-    });
 }
 
 walk_stop old_value_in_copy(op_link routine) {

@@ -23,7 +23,5 @@ walk_stop old_value_in_copy(op_link routine);
 // The operation that follows in a DETAIL, behind an input and its ON ERROR block, too, by the way that its
 // conditions lead now.
 op_link next_on_way(op_link operation);
-// Draws what was closed when the user passed it, and is open now.
-void show_opened_fields(op_link routine);
 // Enables and greys fields and buttons as their WHEN conditions say now.
 void refresh_whens(op_link routine);
