@@ -128,7 +128,7 @@ int cisam_open(const io_call& call) {
     if (handle < 0) return handle;
     is_file_info info{};
     const bool wants_own = (call.mode & (mode_private | mode_create)) == mode_private;
-    const bool is_refused = wants_own && std::ranges::any_of(isfiles(handle), others_may_have_filled);
+    const bool is_refused = wants_own && std::ranges::any_of(isfiles(handle), is_others_choice);
     if (const int error = is_refused ? EACCES : check_file(handle, call, info); error != 0) {
         isclose(handle);
         return io_fail(error);

@@ -86,12 +86,13 @@ static int create_privately(const std::string& path, int flags, bool is_asked_fo
     return open_rightly_named(path, flags | O_EXCL, 0600);
 }
 
-// Also of one of the user's own that they may write.
-bool others_may_have_filled(int file) {
+// One of the user's own that is open to them can have been another file, until they gave it this name.
+bool is_others_choice(int file) {
     file_rights status;
     return read_rights(file, status) && S_ISREG(status.st_mode) &&
            (is_colleague(status.st_uid) ||
-            (may_let_others(status, S_IWOTH) && !is_in_users_place(system_name(file))));
+            ((may_let_others(status, S_IWOTH) || may_let_others(status, S_IROTH)) &&
+             !is_in_users_place(system_name(file))));
 }
 
 // Also for a user who shares nothing, but where only he can have put a file there.
@@ -107,7 +108,7 @@ int plain_file_open(const io_call& call, int flags) {
     if (flags & O_CREAT && is_made_privately(call))
         return create_privately(path, flags, (call.mode & mode_private) != 0);
     file_descriptor file(open_plainly(path, flags));
-    if (!(call.mode & mode_private) || !file || !others_may_have_filled(file.get())) return file.release();
+    if (!(call.mode & mode_private) || !file || !is_others_choice(file.get())) return file.release();
     file.close();
     errno = EACCES;
     return -1;

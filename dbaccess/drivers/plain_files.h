@@ -32,7 +32,7 @@ int plain_file_temp_name(const io_call& call, char kind);
 
 std::string full_path(std::string_view path);
 // Whether what is in a file, and its name, can be a colleague's: no place for private records.
-bool others_may_have_filled(int file);
+bool is_others_choice(int file);
 
 // Somebody has removed the file since it was opened, or put another one in its place: nobody would ever read
 // what is written.

@@ -782,9 +782,11 @@ TEST_F(rights, private_records_and_definitions_get_into_no_file_that_a_colleague
     site().as("ann", "zorspl -b 0 secret; chmod 666 letter pay.*; zordict create own");
     EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; rm letter pay.*"), "13\n13\n");
     // She can give his own open files any name.
-    EXPECT_EQ(
-        site().as("carl", "zorspl -b 0 secret; chmod 660 letter pay.*; zorspl -b 0 secret; rm letter pay.*"),
-        "13\n13\n");
+    for (const std::string mode : {"660", "640"})
+        EXPECT_EQ(site().as("carl", "zorspl -b 0 secret; chmod " + mode +
+                                        " letter pay.*; zorspl -b 0 secret; rm letter pay.*"),
+                  "13\n13\n")
+            << mode;
     EXPECT_EQ(site().as("carl", R"(for again in 1 2; do zorspl -b 0 secret; done; grep -c earns letter
         ZORPATH=$PWD/../programs zordict load own ../programs/secret.op6 > ~/out
         grep -l pay ../programs/ownO4.dat ownO4.dat; rm letter pay.* own*.*)"),
