@@ -127,11 +127,13 @@ static int lock_db() {
 }
 
 // Whoever may write the master's log says what the mirror does. Outside databases he gets no further than he
-// would by himself: to folders that are open to all who write the log.
+// would by himself: to folders that are open to all who write the log. Where the mirror has made that for a
+// group of its user's own, these aren't known, and only what is open to everybody counts.
 static bool lies_open() {
     struct stat log;
     if (stat(options.log.c_str(), &log) != 0) return false;
-    const access_grant writers{grantee::group, log.st_gid, true};
+    const access_grant writers{only_member(log.st_gid) ? grantee::everybody : grantee::group, log.st_gid,
+                               true};
     const auto is_open = [&](const std::filesystem::path& folder, mode_t right) {
         file_rights rights;
         return read_rights(folder, rights) && are_allowed(grants_of(rights, right), writers);
@@ -162,7 +164,8 @@ static bool has_same_only_writer(const std::string& first_database) {
 // the master's business only where some who write his log have no business, either.
 static bool is_mirrored(const std::string& first_database) {
     if (access(zor_db_file, F_OK) != 0)
-        return lies_open() || lies_in_database_of_log(current_directory() + '/');
+        return lies_open() || lies_in_database_of_log(current_directory() + '/') ||
+               has_same_only_writer(first_database);
     const std::string log = log_of_current_directory();
     return log.empty() || names_log_at_hand(log) || lies_open() || has_same_only_writer(first_database);
 }

@@ -1024,12 +1024,13 @@ TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
 TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) {
     site().as("carl", "rm -f notes.* list && : > ../log/books");
     site().run(
-        "cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log ../own ../hall "
-        "../nook");
+        "echo carl:x:7300: >> /etc/group; cp -a . ../mirror && mkdir ../closed && install -d -o carl -g carl "
+        "../mirror_log ../yard && install -d -o carl -g books ../own ../hall ../nook");
     for (const auto& [program, file] : {std::pair{"door", "ann/door"},
                                         {"sill", "carl/sill"},
                                         {"seat", "../own/seat"},
                                         {"hall", "../hall/hall"},
+                                        {"yard", "../yard/yard"},
                                         {"nook", "../nook/nook"}}) {
         shared_site->write_file(
             "../programs/" + std::string(program) + ".spl", R"(
@@ -1040,12 +1041,13 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
         site().as("carl", "cd ../programs && zorcmp -ln " + std::string(program));
     }
     // On the master, where ann may say what is so.
-    site().as("carl", "touch ~/sill && chmod 666 ~/sill && chmod 777 ../own ../hall ../nook");
-    site().as("ann", "for program in door sill seat hall nook noted; do zorspl -b 0 $program || exit; done");
+    site().as("carl", "touch ~/sill && chmod 666 ~/sill && chmod 777 ../own ../hall ../yard ../nook");
+    site().as("ann",
+              "for program in door sill seat hall yard nook noted; do zorspl -b 0 $program || exit; done");
     site().as("carl",
               R"(echo closed > ~/sill && chmod 600 ~/sill && cd ../own && rm seat && echo closed > seat
         touch log && printf 'logfile=log\nlogging=yes\n' > .zor_db && chmod 700 . &&
-        cp .zor_db log ../hall && rm ../hall/hall && cp .zor_db log ../nook && echo closed > ../nook/nook)");
+        cp .zor_db log ../hall && rm ../hall/hall ../yard/yard && chmod 770 ../yard && cp .zor_db log ../nook && echo closed > ../nook/nook)");
     site().run(R"(python3 -c '
 import os, struct
 rights = struct.pack("<I", 2)  # in the mode, all that bob may looks like what the group may
@@ -1074,8 +1076,10 @@ END
     root.wait_for("zorroll.log created");
     root.hang_up();
     root.wait_for_end();
-    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill ../own/seat ../nook/nook ../hall/hall"),
-              "closed\nclosed\nclosed\nopen\n");
+    site().run("sed /^carl:/d /etc/group > ../before; cat ../before > /etc/group");
+    EXPECT_EQ(
+        site().run("ls ../closed; ls ../yard; cat ../home/carl/sill ../own/seat ../nook/nook ../hall/hall"),
+        "closed\nclosed\nclosed\nopen\n");
 }
 
 // The log tells a user by 16 bits of his number, which may be somebody else's.
