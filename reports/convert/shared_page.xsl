@@ -27,15 +27,23 @@
 </xsl:template>
 
 <xsl:template match="/xsl:stylesheet | /xsl:transform" priority="2">
-  <xsl:copy>
-    <xsl:attribute name="exclude-result-prefixes">
-      <xsl:value-of select="concat(@exclude-result-prefixes, ' ', @extension-element-prefixes)"/>
-    </xsl:attribute>
+  <xsl:element name="{name()}" namespace="http://www.w3.org/1999/XSL/Transform">
+    <xsl:call-template name="names-of-functions"/>
     <xsl:attribute name="version">1.0</xsl:attribute>
-    <xsl:if test="$place"><xsl:attribute name="xml:base"><xsl:value-of select="$place"/></xsl:attribute></xsl:if>
+    <xsl:if test="$place">
+      <xsl:attribute name="exclude-result-prefixes">
+        <xsl:value-of select="concat(@exclude-result-prefixes, ' ', @extension-element-prefixes)"/>
+      </xsl:attribute>
+      <xsl:attribute name="xml:base"><xsl:value-of select="$place"/></xsl:attribute>
+    </xsl:if>
     <xsl:element name="xsl:output"><xsl:attribute name="method">html</xsl:attribute></xsl:element>
     <xsl:apply-templates select="xsl:*"/>
-  </xsl:copy>
+  </xsl:element>
+</xsl:template>
+
+<!-- Functions of other makers evaluate texts, so they could read files, too. Without their namespace none can be called. -->
+<xsl:template name="names-of-functions">
+  <xsl:if test="$place"><xsl:copy-of select="namespace::*"/></xsl:if>
 </xsl:template>
 
 <!-- The language of stylesheets -->
@@ -43,10 +51,11 @@
 <xsl:template match="xsl:template | xsl:apply-templates | xsl:call-template | xsl:param | xsl:with-param | xsl:variable |
                      xsl:value-of | xsl:text | xsl:number | xsl:if | xsl:choose | xsl:when | xsl:otherwise | xsl:for-each |
                      xsl:sort | xsl:key | xsl:decimal-format | xsl:strip-space | xsl:preserve-space">
-  <xsl:copy>
+  <xsl:element name="{name()}" namespace="http://www.w3.org/1999/XSL/Transform">
+    <xsl:call-template name="names-of-functions"/>
     <xsl:apply-templates select="@*[not(namespace-uri()) and name() != 'disable-output-escaping']" mode="formula"/>
     <xsl:apply-templates/>
-  </xsl:copy>
+  </xsl:element>
 </xsl:template>
 
 <xsl:template match="@*" mode="formula">
@@ -149,14 +158,14 @@
   <xsl:variable name="known" select="translate(@name, $capitals, $letters)"/>
   <xsl:choose>
     <xsl:when test="$known = 'onclick'">
-      <xsl:copy><xsl:copy-of select="@name"/><xsl:value-of select="$click"/></xsl:copy>
+      <xsl:element name="xsl:attribute"><xsl:copy-of select="@name"/><xsl:value-of select="$click"/></xsl:element>
     </xsl:when>
     <xsl:when test="contains($attributes, concat(' ', $known, ' ')) or
                     $known = 'href' and node()[1][self::text()][starts-with(., 'talven:')]">
-      <xsl:copy>
+      <xsl:element name="xsl:attribute">
         <xsl:copy-of select="@name"/>
         <xsl:apply-templates/>
-      </xsl:copy>
+      </xsl:element>
     </xsl:when>
   </xsl:choose>
 </xsl:template>

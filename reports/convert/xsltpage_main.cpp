@@ -1,5 +1,5 @@
-// xsltpage -Q -IN report.xml [-XSL stylesheet] -OUT page.html [-OPEN descriptor]
-// xsltpage -Q -XSL stylesheet -OUT harmless.xsl
+// xsltpage -Q -IN report.xml [-XSL stylesheet] -OUT page.html [-OPEN descriptor] [-FOR descriptor]
+// xsltpage -Q -XSL stylesheet -OUT harmless.xsl [-FOR descriptor]
 //
 // Makes an XML report into an HTML page of pure ASCII, by xsltproc. Without -XSL the document names its
 // stylesheet. Reports and stylesheets come from sites and other users, so they may neither reach the network,
@@ -7,6 +7,7 @@
 // what runs there (shared_page.xsl). After a failure an earlier page stays.
 //
 // A program that has the report open hands that on: others could give its name to another one meanwhile.
+// Behind -FOR, that says who will see the page: all of them must be allowed to read the stylesheet, too.
 //
 // Without a report it gives the stylesheet as it may be used on another machine.
 #include <fcntl.h>
@@ -50,7 +51,7 @@
 namespace {
 
 struct options {
-    std::string report, stylesheet, page, opened;
+    std::string report, stylesheet, page, opened, shown_to;
     // Held from when they are judged: others may exchange what has their names.
     int held = -1, held_stylesheet = -1;
 };
@@ -65,6 +66,7 @@ static bool read_options(int argc, char** argv, options& given) {
                              : name == "-XSL"  ? &given.stylesheet
                              : name == "-OUT"  ? &given.page
                              : name == "-OPEN" ? &given.opened
+                             : name == "-FOR"  ? &given.shown_to
                                                : nullptr;
         if (!value || ++at == argc) return false;
         *value = argv[at];
@@ -302,8 +304,11 @@ static int transform(options given, named_output& page) {
     if (!held) return complain("read", given.stylesheet), 1;
     given.held_stylesheet = held.get();
     if (!prolog_of(system_name(held.get()), given.stylesheet)) return 1;
-    // A colleague's report could name the reader's private one, in which there are texts of his reports.
-    if (is_named_by_report && !may_all_read_who_read(given.held, held.get())) {
+    // A colleague could give his report the reader's private one, in which there are texts of his reports.
+    const file_descriptor shown_to(given.shown_to.empty() ? file_descriptor() : take_over(given.shown_to));
+    if (!given.shown_to.empty() && !shown_to) return complain("use", given.shown_to), 1;
+    const int report = shown_to ? shown_to.get() : is_named_by_report ? given.held : -1;
+    if (report >= 0 && !may_all_read_who_read(report, held.get())) {
         std::fprintf(stderr,
                      "xsltpage: '%s' is closed to some who may read the report: give it the same rights\n",
                      given.stylesheet.c_str());

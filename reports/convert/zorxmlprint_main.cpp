@@ -108,9 +108,10 @@ static void show_print_status(int report) {
 static bool make_html(const print_order& order, const std::string& name, int pages, const std::string& html) {
     std::string base = order.report;
     remove_ext(base);
-    const file_descriptor for_child(dup(pages));
-    const int status = do_converter({talvenbin + "xsltpage", "-Q", "-IN", name, "-XSL", base + ".xsl", "-OUT",
-                                     html, "-OPEN", std::to_string(for_child.get())});
+    const file_descriptor for_child(dup(pages)), shown_to(dup(order.opened));
+    const int status =
+        do_converter({talvenbin + "xsltpage", "-Q", "-IN", name, "-XSL", base + ".xsl", "-OUT", html, "-OPEN",
+                      std::to_string(for_child.get()), "-FOR", std::to_string(shown_to.get())});
     if (status == 0) return true;
     std::printf("xsltpage exit(%d)\n", shell_status(status));
     show_print_status(order.opened);

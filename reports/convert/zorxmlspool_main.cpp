@@ -133,8 +133,8 @@ static bool deliver(command& given) {
                                                     : open_rightly_named(job.report.name, O_RDONLY)),
                   job.report, given.trace);
     if (!report) return false;
-    const file_descriptor stylesheet =
-        opened_as("XSL", open_harmless_stylesheet(job.stylesheet.name), job.stylesheet, given.trace);
+    const file_descriptor stylesheet = opened_as(
+        "XSL", open_harmless_stylesheet(job.stylesheet.name, report.get()), job.stylesheet, given.trace);
     if (!stylesheet) return false;
     job.stylesheet.pieces = {{0, lseek(stylesheet.get(), 0, SEEK_END)}};
 

@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <filesystem>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
@@ -142,12 +144,14 @@ std::string trusted_stylesheet(const std::string& path) {
     return {};
 }
 
-file_descriptor open_harmless_stylesheet(const std::string& path) {
+file_descriptor open_harmless_stylesheet(const std::string& path, int report) {
     if (const std::string trusted = trusted_stylesheet(path); !trusted.empty())
         return file_descriptor(open_rightly_named(trusted, O_RDONLY));
     file_descriptor harmless(memfd_create("stylesheet", MFD_CLOEXEC));
-    piped_child maker({talvenbin + "xsltpage", "-Q", "-XSL", path, "-OUT", "/dev/stdout"},
-                      piped_child::from_output);
+    std::vector<std::string> command{talvenbin + "xsltpage", "-Q", "-XSL", path, "-OUT", "/dev/stdout"};
+    const file_descriptor shown_to(report >= 0 ? dup(report) : -1);
+    if (report >= 0) command.insert(command.end(), {"-FOR", std::to_string(shown_to.get())});
+    piped_child maker(command, piped_child::from_output);
     const bool is_whole = maker && harmless && read_blocks(maker.output(), [&](std::string_view block) {
                               return write_all(harmless.get(), block);
                           });

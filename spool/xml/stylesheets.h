@@ -22,4 +22,6 @@ void find_custom_xsl(spool_ctx& report, std::string_view name);
 // Empty for all others: also what lies in the user's own folder can have come there from somebody else.
 std::string trusted_stylesheet(const std::string& path);
 // For another machine, which would do whatever it says: without what could harm there, unless it is trusted.
-file_descriptor open_harmless_stylesheet(const std::string& path);
+// Whoever may read the open report must be allowed to read it, too, when one is given: its page shows texts
+// of the stylesheet.
+file_descriptor open_harmless_stylesheet(const std::string& path, int report = -1);

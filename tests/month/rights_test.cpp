@@ -1765,6 +1765,9 @@ TEST_F(rights, what_is_made_of_a_servers_file_in_a_closed_folder_is_private) {
     EXPECT_HOLDS(site().as("carl", R"(export REPORTDIR=localhost:$PWD/reports
         zorprint -t $(basename reports/*.xml .xml) page 2>&1; cat page 2>&1; true)"),
                  "Can't open the file");
+    for (const std::string printing : {"zorxmlprint $report nowhere", "zorxmlspool localhost $report"})
+        EXPECT_HOLDS(site().as("carl", "report=$(echo $PWD/reports/*.xml); " + printing + " 2>&1; true"),
+                     "closed to some who may read the report");
     site().run("zorserver -s; rm -rf made tidy.enq notes.* reports/* ../home/carl/pay ../programs/own*");
 }
 
@@ -2211,7 +2214,8 @@ open('text', 'w')
     {
         terminal ann = site().at_terminal("ann", "zorspl waits");
         ann.wait_for("Waiting");
-        EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), "/proc/" + std::to_string(ann.process()) + "/cwd");
+        EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"),
+                     "/proc/" + std::to_string(ann.process()) + "/cwd");
         EXPECT_HOLDS(root_types("copy=/srv/backup/none"), "status 2") << "nor is there a backup meanwhile";
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();

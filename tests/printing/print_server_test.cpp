@@ -38,7 +38,8 @@ struct print_server : testing::Test {
         std::ofstream(directory + "/r.xml") << foreign_start << prologue << page_1 << "<page/>" << page_2
                                             << "<soft_page/>" << page_3 << epilogue;
         std::ofstream(directory + "/r.xsl")
-            << R"(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"/>)";
+            << R"(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"
+                xmlns:dyn="http://exslt.org/dynamic"/>)";
         sockaddr_in address{
             AF_INET, htons(4000), {htonl(0x7F010001 + (std::random_device()() & 0x3FFFFE))}, {}};
         host = inet_ntoa(address.sin_addr);
@@ -98,6 +99,7 @@ TEST_F(print_server, gets_the_pages_asked_for) {
         piped_child::from_output);
     read_blocks(maker.output(), [&](std::string_view bytes) { return style += bytes, true; });
     EXPECT_HOLDS(style, "stylesheet");
+    EXPECT_EQ(style.find("exslt"), style.npos) << "a function there reads any file of the server";
     for (const auto& [arguments, options, pages] : cases) {
         const exchange job = serve(arguments, accepted + counted("", 2) + accepted + accepted + accepted);
         EXPECT_TRUE(job.received == "XPRN" + counted("1.0.0", 2) + counted(options, 2) +
