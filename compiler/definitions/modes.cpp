@@ -70,6 +70,8 @@ struct mode_kind_row {
 
 constexpr int search_kinds = mode_rec::find | mode_rec::next_scr | mode_rec::prev_scr;
 constexpr int entry_kinds = mode_rec::entry | mode_rec::correct;
+constexpr int all_kinds =
+    search_kinds | entry_kinds | mode_rec::remove | mode_rec::next_record | mode_rec::previous_record;
 constexpr mode_kind_row mode_kinds[] = {
     {kw_entry, mode_rec::entry, search_kinds | mode_rec::remove | mode_rec::duplicate},
     {kw_entry_once, mode_rec::entry | mode_rec::once, search_kinds | mode_rec::remove | mode_rec::duplicate},
@@ -155,6 +157,12 @@ void domode() {
     }
     for (getword(); !ends_statement(); getword())
         if (!mode_clause(mode)) statement_fault(ce_clause_invalid);
+    const int flags = get_code(mode, mode_rec::m_flags);
+    if ((flags & mode_rec::process) && !(flags & all_kinds)) {
+        const reports_behind end;
+        warn_msg("PROCESS does nothing without ENTRY, CORRECT or REMOVE",
+                 code_text(get_code(mode, mode_rec::m_name)));
+    }
     if (get_code(mode, mode_rec::m_prompt) == 0)
         add_mod_prompt(mode, std::string(code_text(get_code(mode, mode_rec::m_name))));
 }
