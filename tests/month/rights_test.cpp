@@ -8,6 +8,7 @@
 #include <csignal>
 #include <functional>
 #include <memory>
+#include <regex>
 #include <thread>
 
 #include "lib/file_contents.h"
@@ -2246,6 +2247,22 @@ open('text', 'w')
         "x.dat long.dat sub letters shared.* "
         "hers.*");
     site().as("carl", ": > ../log/books");
+}
+
+// A colleague exchanges a folder as soon as root has found what is in it.
+TEST_F(rights, what_a_user_leaves_behind_gives_nobody_a_file_of_roots) {
+    site().as("bob", "mkdir leaves; touch leaves/shadow; ln -s ~carl/.profile leaves/link");
+    site().run(R"(mkdir ../own ../first; touch ../own/shadow; cat > ../first/chown << 'END'
+#!/bin/sh
+(cd "$TALVEN/data"; [ -L leaves ] || { mv leaves left; ln -s ../own leaves; })
+exec /usr/bin/chown "$@"
+END
+        chmod 755 ../first/chown)");
+    std::string gives = site().handbook_commands("installing.md", "find / -xdev -user eve");
+    gives = std::regex_replace(gives, std::regex("find / (.*) eve"), "find . $1 bob");
+    site().run("PATH=$(realpath ../first):$PATH" + gives + gives + "true");
+    EXPECT_EQ(site().run("stat -c '%U %n' ../own/shadow left/*; rm -r ../own ../first left leaves"),
+              "root ../own/shadow\ncarl left/shadow\n");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
