@@ -2203,6 +2203,11 @@ open('text', 'w')
         const std::string said = root_types("copy=/srv/backup/none");
         EXPECT_HOLDS(said, "transaction is open");
         EXPECT_HOLDS(said, whole);
+        // The copy before had a file that somebody has hidden since.
+        site().run(R"(cd ../backup; mkdir more; cd more; touch gone
+            tar -cf ../2000-01-01.tar ./gone; cd ..; touch 2000-01-01.end; rm -r more)");
+        EXPECT_EQ(root_types("set -- $(ls"), "./gone\nstatus 0\n");
+        site().run("rm ../backup/2000-01-01.*");
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();
     }
