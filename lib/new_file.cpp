@@ -269,7 +269,7 @@ bool give_rights_of_program(file_rights replaced, const std::string& path, const
 // One of the user's own may have been moved there. He has chosen it where nobody else can do that, but not
 // for records or texts that are closed to others. A list is its folder's, and the mode says whether it
 // counts.
-static bool may_hold_output(int file, const std::string& path) {
+bool may_hold_output(int file, const std::string& path) {
     file_rights old;
     if (!read_rights(file, old) || !S_ISREG(old.st_mode)) return true;
     if (old.st_uid != geteuid()) return !is_colleague(old.st_uid) || !is_more_open(old, path, 0666);

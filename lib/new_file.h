@@ -70,6 +70,7 @@ bool write_named_output(const std::string& path, std::string_view content, mode_
 // Opens such an output to be written at its end, as a new file if there is none. One that lets in others than
 // a new file would is not written: another takes its place.
 file_descriptor open_to_append(const std::string& path);
+bool may_hold_output(int file, const std::string& path);  // whether it is written as it is
 
 // Such an output that is written piece by piece. What was there stays until `finish`, and what was not
 // finished is removed, wherever a file can be put in another's place.

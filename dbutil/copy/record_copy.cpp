@@ -186,7 +186,7 @@ bool record_copy::make_dest() {
         return false;
     }
     merges = old == existing_file::is_merged;
-    if (merges ? destination.open_to_add() : destination.create(source, existed || has_lost_its_index))
+    if (merges ? destination.open_to_add(source) : destination.create(source, existed || has_lost_its_index))
         return true;
     note_fatal(level_error);
     mess("%s %d - %s '%s'", text_of(tx::error), iserrno, text_of(tx::cannot_open_destination), name);

@@ -17,6 +17,8 @@
 #include "dbaccess/log/other_folders.h"
 #include "dbutil/copy/copy_run.h"
 #include "lib/file_rights.h"
+#include "lib/new_file.h"
+#include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 
 namespace zorcopy {
@@ -162,9 +164,14 @@ bool record_writer::may_change() const {
     return refusal_beside(rule, target.path(), layout.file_type) == 0;
 }
 
-bool record_writer::open_to_add() {
+// A colleague may have put a text there to read what is added. Into an indexed file that all use, private
+// records are brought on purpose.
+bool record_writer::open_to_add(record_reader& source) {
     if (!may_change()) return fail(ISERR_FILE_LOCKED);
     if (!open_in_place(mode_tolerant)) return false;
+    const narrower_mask mask(source.mode_of_copy(target.path()));
+    if (in_place && !is_in_users_place(target.path()) && !may_hold_output(in_place.get(), target.path()))
+        return fail(EACCES);
     if (const off_t size = in_place ? lseek(in_place.get(), 0, SEEK_END) : 0; size > 0) {
         const file_descriptor lines(open_rightly_named(target.path(), O_RDONLY));
         char last = '\n';  // other programs may leave the last line without its end

@@ -63,7 +63,7 @@ class record_writer {
     // As private as the open source. Replaces a file only if it was there before. Waits for another copy into
     // the same file.
     bool create(record_reader& source, bool is_there);
-    bool open_to_add();
+    bool open_to_add(record_reader& source);
     bool write(std::uint8_t* record);
     bool finish();
     // Closes the file without putting it in place, and gives the name under which it stays.

@@ -1410,6 +1410,12 @@ TEST_F(rights, a_private_file_is_copied_into_none_that_a_colleague_can_read) {
     site().as("carl", copy + "-blt notes");
     EXPECT_EQ(site().as("ann", look), "");
     EXPECT_HOLDS(site().as("carl", look), "notesB.dat\n");
+
+    site().as("ann", "cd unlogged; umask 0; touch hers.txt");
+    site().as("carl", "cd unlogged; touch his.txt; (umask 077; touch closed.txt)");
+    for (const std::string name : {"hers", "his", "closed"})
+        site().as("carl", copy + "-bm notes - " + name + ".txt > ~/out 2>&1; true");
+    EXPECT_EQ(site().as("carl", "cd unlogged; grep -l earns *.txt"), "closed.txt\n");
     site().run("rm -r unlogged ../programs/own*");
 }
 
