@@ -168,6 +168,8 @@ static void limit_reading(const char* processor, int held, const std::string& re
         limits.allow(program.substr(0, program.rfind('/') + 1) + libraries);
 
     // A link there could have come from others with the report: only the site's lead anywhere.
+    // A colleague's stylesheet would show what is closed to her.
+    const bool is_own = is_users_own_work(stylesheet);
     const std::string folder = "custom_xsl", beside = report.substr(0, report.rfind('/') + 1);
     std::error_code error;
     for (const auto& [place, may_be_link] : {std::pair{std::string(), false},
@@ -176,7 +178,7 @@ static void limit_reading(const char* processor, int held, const std::string& re
                                              {environment_text("KVX") + '/', true}}) {
         const std::string path = place + folder;
         if (place == "/" || (!may_be_link && std::filesystem::is_symlink(path, error))) continue;
-        if (is_in_users_place(path + "/."))
+        if (is_own && is_in_users_place(path + "/."))
             limits.allow(path);
         else
             texts.emplace_back(path + "/.");
@@ -324,6 +326,7 @@ static int transform(options given, named_output& page) {
         if (!make_harmless(given, file_address(given.stylesheet), keep)) return 1;
         stylesheet = system_name(harmless.get());
     }
+    if (!harmless) given.stylesheet = stylesheet;
     ascii_html ascii;
     const bool made = run(given, {file_address(stylesheet), file_address(given.report)},
                           [&](std::string_view block) { return write(ascii.take(block)); });

@@ -519,7 +519,16 @@ END
         const std::string pages = site().as("ann", "cat page*; rm -f page*");
         EXPECT_EQ(pages.find("4711"), pages.npos) << name;
     }
-    site().run("rm -r reports/*");
+    // Nor does what his own reports are drawn with.
+    site().as("carl",
+              R"(umask 077; mkdir ~/custom_xsl; echo '<a>carl earns 4711</a>' > ~/custom_xsl/Wages.xsl)");
+    site().as("ann", R"(cd reports; sed -i "s|more.xml|file://$(echo ~carl)/custom_xsl/Wages.xsl|" prices.xsl
+        echo '<?xml-stylesheet type="text/xsl" href="prices.xsl"?><a>Hers</a>' > hers.xml)");
+    const std::string page = site().as(
+        "carl", "rm -f ~/page; KVX=$HOME xsltpage -Q -IN reports/hers.xml -OUT ~/page 2>&1; cat ~/page");
+    EXPECT_HOLDS(page, "Hers");
+    EXPECT_EQ(page.find("4711"), page.npos) << page;
+    site().run("rm -r reports/* ../home/carl/custom_xsl");
 }
 
 // Ann exchanges the names for as long as the converter works: what it makes goes where her own may go.
