@@ -2,6 +2,7 @@
 #include "enquiry/common/html_writer.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <map>
 
@@ -19,6 +20,15 @@ static std::string_view without_quotes(std::string_view value) {
     return quoted ? value.substr(1, value.size() - 2) : value;
 }
 
+// A colleague may have written the file: its values bring no tags or attributes of their own into the page.
+static std::string harmless_value(const std::string& key, std::string_view value) {
+    const auto is_of_colour = [](unsigned char c) { return c == '#' || std::isalnum(c); };
+    if (key.ends_with("_color")) return {value.begin(), std::ranges::find_if_not(value, is_of_colour)};
+    std::string font = html_escaped(value);
+    std::erase(font, '"');
+    return font;
+}
+
 static bool apply_setting(html_writer& page, std::string_view line) {
     const std::map<std::string, std::string*> texts{
         {"page_color", &page.page_colour},       {"heading_font", &page.heading.face},
@@ -33,7 +43,7 @@ static bool apply_setting(html_writer& page, std::string_view line) {
     const std::string key = lower_case(line.substr(0, equals));
     const std::string_view value = equals == line.npos ? "" : without_quotes(line.substr(equals + 1));
     if (const auto text = texts.find(key); text != texts.end())
-        *text->second = value;
+        *text->second = harmless_value(key, value);
     else if (const auto number = numbers.find(key); number != numbers.end())
         *number->second = leading_number(value);
     else

@@ -366,12 +366,12 @@ class Lists(unittest.TestCase):
 
     def test_a_web_page_of_plain_lines_follows_its_format_file(self):
         with open('look.ini', 'w') as look:
-            look.write('PAGE_COLOR=\'#FF0000\'\r\nheading_font="Courier New"\nheading_size=5')
+            look.write('PAGE_COLOR=\'#FF0000 onload=a()\'\r\nheading_font="Courier New"><s a="\nheading_size=5')
         page = self.output('report width 9 title line 1 "a<b"', extract([alpha('name', 5)], [('x&y',)]),
                            '-h -f /some/where/sales.enq q.enq q.xtr out look.ini')
         self.assertEqual(page, '<HTML>\n<HEAD>\n<TITLE>TALVEN SQL/LST - sales.enq</TITLE>\n'
                                '<META HTTP-EQUIV="Content-Type" CONTENT="text/html; charset=iso-8859-1">\n</HEAD>\n<BODY BGCOLOR=#FF0000>\n'
-                               '<PRE>\n<FONT COLOR=#000000 FACE="Courier New" SIZE=5 >\n   a&lt;b\n<BR>name\n<BR>x&amp;y\n'
+                               '<PRE>\n<FONT COLOR=#000000 FACE="Courier New&gt;&lt;s a=" SIZE=5 >\n   a&lt;b\n<BR>name\n<BR>x&amp;y\n'
                                '</PRE>\n</BODY>\n</HTML>\n')
 
     def test_spoilt_sections_and_extracts_never_crash(self):
