@@ -124,7 +124,6 @@ static std::string_view take_field(std::string_view& line) {
 }
 
 std::string current_database() {
-    constexpr std::size_t longest_line = 98;
     static std::optional<std::string> name;
     if (name) return *name;
     if (talvendir.empty()) get_talven();
@@ -132,7 +131,7 @@ std::string current_database() {
     if (!databases) return {};
     const std::string directory = current_directory();
     for (std::string line; !name && std::getline(databases, line);) {
-        std::string_view rest = std::string_view(line).substr(0, longest_line);
+        std::string_view rest = line;
         const std::string_view listed = take_field(rest);
         if (take_field(rest) == directory) name = listed.substr(0, name_width);
     }

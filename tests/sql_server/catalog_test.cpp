@@ -71,7 +71,7 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
 }
 
 TEST_F(sql_server, shows_the_tables_that_the_rules_allow) {
-    write_file("../lib/databases", "other|/elsewhere|x\nfirm |" + data + " |y\n");
+    write_file("../lib/databases", "other|/elsewhere|x\nfirm" + std::string(90, ' ') + '|' + data + " |y\n");
     const std::pair<std::vector<std::string>, std::string> cases[] = {
         {{"bob * D *", "* other D *"}, "big custs gone order_lines orders parts_list wages wide "},
         {{"ann * G cust*"}, "custs "},
