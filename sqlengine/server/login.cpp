@@ -122,7 +122,8 @@ static int start_session(connect_settings& settings, int seed, bool debugging) {
     if (status != login_accepted) return status;  // and open nothing: this may still be the super-user
     if (!open_dictionary(dictionary)) return login_no_dictionary;
     zoruser_flags &= ~right_internet;
-    set_utab_tty(settings["HOST"].empty() ? user_name : settings["HOST"]);
+    // Never the name of a terminal: the session would take its user's place in the table.
+    set_utab_tty("<sql>" + (settings["HOST"].empty() ? user_name : settings["HOST"]));
     zor_utab("TALVEN ODBC", directory);
     return login_accepted;
 }

@@ -86,7 +86,7 @@ TEST_F(sql_server, runs_a_session_as_its_user) {
     const auto ann = log_in(";HOST=desk7");
     ASSERT_EQ(sessions().size(), 1u);
     const utab_entry session = sessions()[0];
-    EXPECT_EQ(session.user + ' ' + session.tty + ' ' + session.directory, "ann desk7 " + data);
+    EXPECT_EQ(session.user + ' ' + session.tty + ' ' + session.directory, "ann <sql>desk7 " + data);
     const std::string status = file_contents(text_format("/proc/%d/status", session.pid)).value();
     for (const char* line : {"Uid:\t7001\t7001\t7001", "Gid:\t7001\t7001\t7001", "Groups:\t7001 7010 \n"})
         EXPECT_NE(status.find(line), status.npos) << status;
