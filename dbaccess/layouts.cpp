@@ -21,8 +21,7 @@ static void note_misfit(decltype(line_fit::state) state, std::string_view field,
     if (last_line.state < state) last_line = {state, field, std::string(trimmed(value))};
 }
 
-// A value that is not what its type asks for becomes the empty value. So does the very first moment.
-static double read_moment(std::string_view text, column_type type, bool& is_good) {
+double read_moment(std::string_view text, column_type type, bool& is_good) {
     const std::int64_t value = type == column_type::date   ? checkdate(text, date_writer::program)
                                : type == column_type::time ? checktime(text)
                                                            : check_date_time(text, date_writer::program);

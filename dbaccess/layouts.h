@@ -32,6 +32,10 @@ std::string gen_prn(const object_layout& object, const std::uint8_t* record);
 // don't show.
 std::string gen_whole_prn(const object_layout& object, const std::uint8_t* record);
 
+// A written date or time. One that is not what its type asks for becomes the empty value, and so does the
+// very first moment.
+double read_moment(std::string_view text, column_type type, bool& is_good);
+
 // In a line, what fills the upper end of a range is shown as on the screen.
 template <class Text>
 void show_range_end(Text&& text) {

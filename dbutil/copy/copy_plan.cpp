@@ -9,11 +9,14 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
+#include "dbaccess/layouts.h"
 #include "dbaccess/log/other_folders.h"
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/data_file.h"
 #include "lib/letters.h"
 #include "lib/site/paths.h"
+#include "lib/values/dates.h"
+#include "lib/values/number_parts.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
@@ -164,10 +167,35 @@ static bool copy_text(const field_link& link, const std::uint8_t* from, std::uin
     return link.from.size <= link.to.size || strip_trail(text).size() <= link.to.size;
 }
 
-// False when the value has changed on its way.
+// A moment as another type holds it, or 0. What has no time of day begins at midnight.
+static double moment_as(column_type to, double value, column_type from) {
+    if (value == 0 || from == column_type::time) return 0;  // of which day?
+    auto local = static_cast<std::int64_t>(value);
+    if (from == column_type::date) local = (local - day_of_1970) * seconds_per_day;
+    if (from == column_type::date_time) local = to_local_time(local);
+    if (to == column_type::time) return static_cast<double>(local % seconds_per_day);
+    const bool is_day = to == column_type::date;
+    const std::int64_t moment = is_day                         ? local / seconds_per_day + day_of_1970
+                                : to == column_type::date_time ? to_utc(local)
+                                                               : local;
+    const bool fits = local > 0 && moment > 0 && moment <= (is_day ? last_day_number : UINT32_MAX);
+    return fits ? static_cast<double>(moment) : 0;
+}
+
+// These are false when the value has changed on its way.
+static bool copy_moment(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
+    double value = 0;
+    get_val(from, link.from.desc, value);
+    const double moment = moment_as(link.to.type, value, link.from.type);
+    store_val(moment, link.to.desc, to);
+    return moment_as(link.from.type, moment, link.to.type) == value;
+}
+
 static bool copy_value(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
     const object_field &source = link.from, &target = link.to;
     double value = 0;
+    if (is_moment(source.type) && is_moment(target.type) && source.type != target.type)
+        return copy_moment(link, from, to);
     if (is_numeric(source.desc) && source.desc == target.desc) {
         std::memcpy(to, from, source.size);
         return true;
@@ -182,15 +210,22 @@ static bool copy_value(const field_link& link, const std::uint8_t* from, std::ui
         constexpr int digits = 18;
         const int places = decimals(source.desc);
         get_val(from, source.desc, value);
+        is_external_field = true;  // whoever copies, and whoever copies back
         const std::string text = fmt_val(value, signed_float_desc(digits - places, places), source.type);
         store_text(trimmed(text), target, to);
         const double shown = std::round(value * power10(places)) / power10(places);
-        return trimmed(text).size() <= target.size && std::fabs(shown - value) <= noise_of(source, value);
+        return trimmed(text).size() <= target.size && text.find('?') == text.npos &&
+               std::fabs(shown - value) <= noise_of(source, value);
     }
     field_desc form = 0;
     const std::string text = fmt_fld(from, source.desc, source.type);
-    const bool is_number = get_written_num(text, value, form) == 0;  // what is none leaves the 0
-    store_val(value, target.desc, to);
+    if (is_moment(target.type)) {
+        bool is_good = false;
+        store_val(read_moment(trimmed(text), target.type, is_good), target.desc, to);
+        return is_good;
+    }
+    const bool is_number = get_written_num(text, value, form) == 0 && !has_odd_parts(text);
+    store_val(is_number ? value : 0, target.desc, to);
     return is_number ? holds(target, to, value, 0.5 / power10(decimals(form))) : trimmed(text).empty();
 }
 

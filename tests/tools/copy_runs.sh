@@ -97,6 +97,40 @@ says 'values that do not fit' 1 "'s-qty' can't hold '40000'" "'s-fee' can't hold
 check 'the others fit' "$(grep -c "can't hold" <<< "$output") $(lines_of stock | sed 2d | tr '\n' ' ')" \
     '4 1,4000,12,"Ann",12,"-1.23" 3,-7,0,"",0,"0.00" '
 
+# Moments and texts become what they say, whoever copies; what their new field can't say is a loss.
+visits() { # LETTER TYPE...
+    define "FIELD v-id PIC 9 FIELD v-day $2 FIELD v-made $3 FIELD v-left $4 FIELD v-born $5 FIELD v-due $6 FIELD v-fee $7
+        FIELD v-sum $8 OBJECT visits TYPE ISAM FILE \"visits\" VERSION \"$1\"
+        RECORD v-id v-day v-made v-left v-born v-due v-fee v-sum END-RECORD KEY IS v-id UNIQUE"
+}
+here=$TZ TZ=GMT0BST,M3.5.0/1,M10.5.0
+visits a 'TYPE DATE' 'TYPE DATE-TIME' 'TYPE DATE-TIME' 'PIC X(11)' 'TYPE DATE' 'PIC X(8)' 'PIC 9(5).99'
+cat > visits.txt << 'END'
+1,"14-JUN-2026","25-JUL-2025 01:54:31","01-JUL-2024 00:00:00","08-DEC-1995","17-AUG-1949","1,250.5",58.54
+2,"","","","","","",0
+END
+zorcopy -bp - visits.txt visits > messages
+visits b 'TYPE DATE-TIME' 'TYPE LOCAL-DATE-TIME' 'TYPE DATE' 'TYPE DATE' 'PIC X(11)' 'PIC 9(5).99' 'PIC X(8)'
+ZORDECPT=, ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,octobre,novembre,decembre \
+    run zorcopy -bY visits
+says 'moments of another type' 0 'Old version of data removed'
+check 'they are the same' "$(lines_of visits)" '1,"14-JUN-2026 00:00:00","25-JUL-2025 01:54:31","01-JUL-2024","08-DEC-1995","17-AUG-1949",1250.50,"58.54"
+2,"","","","","",0.00,"0.00"'
+cat > visits.txt << 'END'
+3,"14-JUN-2026 08:00:59","25-JUL-2025 01:54:31","01-JUL-2024","08-DEC-1995","soon",1,"12,50"
+4,"","","","","","","10 12"
+END
+zorcopy -bpm - visits.txt visits > messages
+visits c 'TYPE DATE' 'TYPE TIME' 'TYPE TIME' 'TYPE DATE-TIME' 'TYPE DATE' 'PIC 9(5).99' 'PIC 9(5).99'
+run zorcopy -bY visits
+says 'moments that lose something' 1 "'v-day' can't hold '14-JUN-2026 08:00:59'" "'v-made' can't hold '25-JUL-2025 01:54:31'" \
+    "'v-left' can't hold '01-JUL-2024'" "'v-due' can't hold 'soon'" "'v-sum' can't hold '12,50'" "'v-sum' can't hold '10 12'" \
+    "/visitsb' not removed!"
+check 'what is left of them' "$(lines_of visits | sed -n 3,4p)" \
+    '3,"14-JUN-2026","01:54:31","00:00:00","08-DEC-1995 00:00:00","",1.00,0.00
+4,"","00:00:00","00:00:00","","",0.00,0.00'
+TZ=$here
+
 # Packed and floating numbers have more decimals than their pictures show, and hours can go beyond the day.
 shifts() { # LETTER PICTURE
     definitions="FIELD h-id PIC 9 FIELD h-time TYPE TIME FIELD h-rate TYPE FLOAT FIELD h-sum PIC 9(5) $2
