@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <map>
+#include <sstream>
 #include <utility>
 
 #include "dbaccess/isam/isam.h"
@@ -157,18 +159,34 @@ void close_data_files() {
     }
 }
 
-// It belongs to the owner of the database, and this terminal perhaps to the super-user.
-static void run_bcheck(const roll_file& file) {
+// It belongs to the owner of the database, and this terminal perhaps to the super-user. Gives what it says of
+// a file that isn't good.
+static std::string run_bcheck(const roll_file& file) {
     piped_child bcheck({talvenbin + "bcheck", "-y", file.path}, piped_child::from_all_output);
-    if (!bcheck) return run_log("*** Error %d running bcheck\n", errno);
+    if (!bcheck) return run_log("*** Error %d running bcheck\n", errno), std::string();
     constexpr int pause = 1000;  // milliseconds
     std::array<char, 4096> text;
+    std::string findings;
     for (ssize_t length = 1; length > 0 || (length < 0 && errno == EINTR);) {
         pollfd output{bcheck.output(), POLLIN, 0};
         while (poll(&output, 1, pause) <= 0) bcheck.end_if_stopped();
         length = read(bcheck.output(), text.data(), text.size());
-        if (length > 0) run_log("%.*s", static_cast<int>(length), text.data());
+        if (length > 0) findings.append(text.data(), static_cast<std::size_t>(length));
     }
+    run_log("%s", findings.c_str());
+    const int status = bcheck.wait();
+    return WIFEXITED(status) && WEXITSTATUS(status) != 0 ? findings : std::string();
+}
+
+// Programs open it again now, and nobody would ask for what it lacks.
+static void report_mended(const roll_file& file, const std::string& findings) {
+    totals.unfinished = true;
+    std::istringstream lines(findings);
+    for (std::string line; std::getline(lines, line);) tell(line);
+    const std::string advice =
+        "'" + file.path + "' was damaged and may lack records: restore it from the backup and the log";
+    log_error(advice);
+    tell(advice);
 }
 
 constexpr std::array file_parts{".dat", ".idx"};
@@ -220,7 +238,7 @@ bool open_data_file(roll_file& file) {
     if (file.descriptor >= 0) return true;
     if (file.state != file_state::active || file.refused) return false;
     keep_descriptors_spare();
-    if (std::exchange(file.bcheck_pending, false)) run_bcheck(file);
+    const std::string damage = std::exchange(file.bcheck_pending, false) ? run_bcheck(file) : std::string();
     if (const int error = with_room([&] { return open_once(file); })) {
         ++file.errors;
         file.state = file_state::failed;
@@ -228,6 +246,7 @@ bool open_data_file(roll_file& file) {
         return false;
     }
     open_files.push_back(&file);
+    if (!damage.empty()) report_mended(file, damage);
     return true;
 }
 

@@ -167,6 +167,16 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
     EXPECT_EQ(ledgers::total(), whole_amount);
 }
 
+TEST_F(crash, a_file_that_a_power_cut_has_shortened_is_not_mended_in_silence) {
+    end(start_stuck_program());
+    fs::resize_file("ileft.dat", fs::file_size("ileft.dat") / 2);
+    EXPECT_EQ(run("zorroll -C"), 1) << output;
+    EXPECT_HOLDS(output, " records are missing");
+    EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");
+    EXPECT_HOLDS(file_text(home + "/lib/error.log"), "/ileft' was damaged and may lack records");
+    EXPECT_EQ(run("zorroll -C"), 0) << output;
+}
+
 // Each would keep the other from the files.
 TEST_F(crash, the_scan_waits_for_another_run) {
     end(start_stuck_program());
