@@ -147,15 +147,15 @@ static void tell_that_output_stays(const running_job& job) {
 }
 
 static void mail_or_keep_output(const running_job& job, int wait_status) {
-    if (const std::string failure = failure_text(wait_status);
-        !failure.empty() && !job.content.output.empty())
-        add_to_own_output(job, failure);
+    const std::string failure = failure_text(wait_status);
+    if (!failure.empty() && !job.content.output.empty()) add_to_own_output(job, failure);
     struct stat output {};
     if (!job.output || fstat(job.output.get(), &output) != 0) return;
     const std::int64_t length = std::min<std::int64_t>(output.st_size, longest_output);
-    if (length > 0 && !mail_output(job, length, wait_status))
+    if (length > 0 && !mail_output(job, length, wait_status)) {
+        write_all(job.output.get(), failure);
         tell_that_output_stays(job);
-    else if (length < longest_output)
+    } else if (length < longest_output)
         unlink(job.output_name.c_str());
 }
 

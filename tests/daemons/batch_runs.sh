@@ -148,10 +148,11 @@ kept=$(mailed | sed -n "s/.*The whole output is in '\(.*\)'.*/\1/p")
 check 'an endless output' "$(stat -c %s "$kept")" 1099511627776
 rm "$kept"
 touch no_mail
-queue c echo precious > /dev/null
+queue c sh -c 'echo precious; exit 3' > /dev/null
 await 'grep -q "stays in" "$batch/error.log"'
 kept=$(sed -n "s/.*stays in '\(.*\)'/\1/p" "$batch/error.log")
-check 'output that could not be mailed' "$(stat -c '%U %a' "$kept") $(tail -n 1 "$kept")" 'nobody 600 precious'
+check 'output that could not be mailed' "$(stat -c '%U %a' "$kept") $(tail -n 3 "$kept" | tr -s '\n' ' ')" \
+    'nobody 600 precious *** Job ended with status 3 *** '
 check 'the log, of which a backup keeps a link' "$(grep -c A900000 "$batch/error.log")" 6
 rm no_mail "$kept"
 
