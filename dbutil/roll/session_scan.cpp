@@ -2,6 +2,7 @@
 // Each is worked on with its owner's rights, in a process of its own that can't get the super-user's back.
 #include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -236,6 +237,14 @@ static void search_logs(const std::vector<found_log>& logs, bool users_active) {
         std::printf("\nFinished - %szorroll.log created\n\r\n", talvendir.c_str());
 }
 
+// Programs work on when the table has no room for them.
+static void tell_of_full_disk() {
+    struct statvfs disk;
+    if (statvfs(talvenlib.c_str(), &disk) == 0 && disk.f_blocks > 0 && disk.f_bavail == 0)
+        tell_left("the disk of '" + talvenlib +
+                  "zorutab' is full, so sessions may be missing there: run 'zorroll -b' in each database");
+}
+
 void scan_utab() {
     const auto table = read_session_table();
     if (!table) {
@@ -244,6 +253,7 @@ void scan_utab() {
         totals.unfinished = true;
         return;
     }
+    tell_of_full_disk();
     const std::string start = current_directory();  // the installation may be named from there
     bool users_active = false;
     names kept;

@@ -292,6 +292,18 @@ TEST_F(crash, the_scan_tells_of_each_database_that_it_leaves) {
     EXPECT_HOLDS(output, "is named up to '/srv/xxx");
 }
 
+// Programs go on then, though the table doesn't know them.
+TEST_F(crash, the_scan_tells_that_the_session_tables_disk_is_full) {
+    if (run("unshare -m mount -t tmpfs none /mnt") != 0) GTEST_SKIP() << "can't mount";
+    const std::string scan =
+        "unshare -m sh -c 'cp -a $TALVEN/lib ../lib && mount -t tmpfs -o size=1M none $TALVEN/lib && "
+        "cp -a ../lib/. $TALVEN/lib && : > $TALVEN/lib/zorutab && ";
+    EXPECT_EQ(run(scan + "zorroll -c'"), 0) << output;
+    EXPECT_EQ(run("rm -r ../lib; " + scan + "! head -c 2M /dev/zero > $TALVEN/lib/rest && zorroll -c'"), 1);
+    EXPECT_HOLDS(output, "lib/zorutab' is full, so sessions may be missing there");
+    EXPECT_HOLDS(output, "nothing searched");
+}
+
 TEST_F(crash, a_roll_back_on_a_terminal_wants_the_database_locked) {
     end(start_stuck_program());
     const std::string before = bytes();
