@@ -100,6 +100,19 @@ static void dump_record(const_bytes record) {
     run_log("    Rec: %s\n", text.c_str());
 }
 
+void dump_state(const char* name, const_bytes record) {
+    constexpr std::size_t width = 16;
+    run_log("    %s:%s\n", name, record.empty() ? " no record" : "");
+    for (std::size_t at = 0; at < record.size(); at += width) {
+        std::string bytes, text;
+        for (const std::uint8_t byte : record.subspan(at, std::min(width, record.size() - at))) {
+            bytes += text_format("%02x ", byte);
+            text += byte >= ' ' && byte <= '~' ? static_cast<char>(byte) : '.';
+        }
+        run_log("    %5zu  %-48s %s\n", at, bytes.c_str(), text.c_str());
+    }
+}
+
 void report_failure(roll_file& file, roll_operation operation, std::int32_t number, int error,
                     const_bytes record) {
     count_failure(file, operation);

@@ -27,6 +27,8 @@ void count_failure(roll_file& file, roll_operation operation);
 void report_failure(roll_file& file, roll_operation operation, std::int32_t number, int error,
                     const_bytes record = {});
 
+void dump_state(const char* name, const_bytes record);  // a whole one, or that there was none
+
 // Begins the part about one transaction log. False when there is no run log, which has been shown.
 bool open_run_log(const std::string& log_path);
 [[gnu::format(printf, 1, 2)]] void run_log(const char* format, ...);

@@ -80,10 +80,10 @@ struct touched_record {
     roll_file* file;
     int handle;
     std::int32_t logged, here;
-    log_place oldest{};          // the change that tells how it was found
-    bool exists_in_end = false;  // after the newest change
-    bool was_deleted = false;    // by any of them
-    bool on_its_way = false;     // this walk has met the state in which it stands
+    log_place newest{}, oldest{};  // the changes that tell how it was left, and how it was found
+    bool exists_in_end = false;    // after the newest change
+    bool was_deleted = false;      // by any of them
+    bool on_its_way = false;       // this walk has met the state in which it stands
     bool settled = false;
     // What others have found under its number, see taken_records: one of its states, or something that the
     // log doesn't tell.
@@ -126,7 +126,10 @@ class image_undo {
                                    tr_get_recno(*file, change.number())};
         const auto [entry, is_new] = records.try_emplace({file->first_name, change.number()}, first);
         touched_record& record = entry->second;
-        if (is_new) record.exists_in_end = change.type() != tr_rec_type::remove;
+        if (is_new) {
+            record.newest = change.place();
+            record.exists_in_end = change.type() != tr_rec_type::remove;
+        }
         record.was_deleted |= change.type() == tr_rec_type::remove;
         record.oldest = change.place();
         compare_with_found(change, record);
@@ -224,6 +227,14 @@ class image_undo {
         return 0;
     }
 
+    // With these an operator can put right what others have built on.
+    void show_states(const touched_record& record, const_bytes found) {
+        if (!open_data_file(*record.file) || isam_read(*record.file, record.here, now) != 0) now.clear();
+        dump_state("Before the transaction", found);
+        dump_state("As the transaction left it", read_record(log, record.newest, change_room).after());
+        dump_state("Now", now);
+    }
+
     void conclude(const touched_record& record) {
         roll_file& file = *record.file;
         const log_record oldest = read_record(log, record.oldest, oldest_room);
@@ -234,6 +245,7 @@ class image_undo {
                                                                   : op_update;
             report_failure(file, operation, record.logged,
                            record.settled ? err_changed_by_another : record.error, oldest.before());
+            if (record.settled) show_states(record, oldest.before());
             if (!record.settled && record.error != ISERR_DUPLICATE) result.complete = false;
         }
         if (existed && record.returned && record.here != tr_get_recno(file, record.logged)) {

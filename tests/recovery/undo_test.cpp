@@ -274,6 +274,21 @@ TEST_F(told_log, a_record_is_followed_where_its_number_is_taken_and_failures_are
     EXPECT_HOLDS(report, text_format("%-46s       2       1       1      2\n\n**** ERRORS", file.c_str()));
 }
 
+TEST_F(told_log, an_operator_sees_what_others_have_built_on) {
+    make_file("ifile", {{1, "a9"}, {2, "c\1"}});
+    write_log("1FO 1BW 1UP1:a1:a2 1IN2:c1 2FO 2UR1:a9 2UR2:c\1");
+    EXPECT_EQ(run("zorroll -c"), 1);
+    const std::string report = file_text(home + "/zorroll.log");
+    const auto line = [](const char* bytes, const char* text) {
+        return text_format("        0  %-48s %s\n", bytes, text);
+    };
+    EXPECT_HOLDS(report, "    Before the transaction:\n" + line("61 31 ", "a1") +
+                             "    As the transaction left it:\n" + line("61 32 ", "a2") + "    Now:\n" +
+                             line("61 39 ", "a9"));
+    EXPECT_HOLDS(report, "    Before the transaction: no record\n    As the transaction left it:\n" +
+                             line("63 31 ", "c1") + "    Now:\n" + line("63 01 ", "c."));
+}
+
 TEST_F(told_log, a_locked_database_is_restored_also_below_an_open_folder) {
     make_file("ifile", {});
     write_log("1FO" + folder.file("above") + " 1IN1:x1 1FC 1FO/\x1b/x 1FC 1FO 1IN1:a1");
