@@ -316,3 +316,43 @@ TEST(shown_records, are_next_behind_a_removed_one_whatever_the_steps_between_loo
     press(user, down, "town30");
     leave(user);
 }
+
+TEST(shown_records, are_new_ones_also_where_others_have_the_same_key) {
+    const std::string people = R"(
+        OBJECT people TYPE INDEXED FILE "people" RECORD code PIC 99 town PIC X(4) age PIC 99 END-RECORD
+        KEY code UNIQUE KEY town )";
+    const screen_program shop;
+    shop.write_file("create.spl", people + R"(FIELD i PIC 9 PROCEDURE main OPEN people CREATE FOR i = 1 TO 4
+        SET code = i SET town = "beta" SET age = i INSERT people END-FOR END-PROCEDURE)");
+    shop.write_file("list.spl", people + R"(PROCEDURE main
+        EXTRACT people DETAIL MESSAGE code town age END-EXTRACT END-PROCEDURE)");
+    shop.run("zorcmp -l -n create list && zorspl -b 0 create");
+    const std::string before = shop.run_batch("list"), list = " REVIEW OCCURS 6 REVIEW-FROM-START";
+    for (const std::string& clauses :
+         {std::string("PRIMARY people ON INDEX 2"), "PRIMARY people ON INDEX 2" + list,
+          "PRIMARY people ON INDEX 2 SAME town" + list,
+          std::string("SELECT * FROM people ORDER BY town FOR UPDATE"),
+          "SELECT * FROM people ORDER BY town FOR UPDATE" + list}) {
+        SCOPED_TRACE(clauses);
+        shop.write_file("main.spl",
+                        people + "PROCEDURE main SET town = 'beta' DO them END-PROCEDURE SCREEN them " +
+                            clauses + R"( ALLOW search entry correct duplicate remove
+            DETAIL
+                ACCEPT code @ 3,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+                ACCEPT town @ 3,20 ACCEPT age @ 3,30
+                CONFIRM END-CONFIRM
+            END-SCREEN
+        )");
+        shop.run("zorcmp -ln main");
+        terminal user = shop.start();
+        user.wait_for("beta");
+        for (const std::string& key : {down + "d9\r\r55\ry\r", "e9\rbeta\r55\ry\r" + cancel}) {
+            press(user, key, "55");
+            press(user, "c\r77\ry\r", "77");
+            user.type("ry\r");
+            user.wait_until_gone("77");
+        }
+        leave(user);
+        EXPECT_EQ(shop.run_batch("list"), before);
+    }
+}

@@ -25,12 +25,14 @@ static void put_back(object_info& object, const std::vector<std::uint8_t>& recor
     if (!record.empty() && sel_qualifies(scr->selection, record.data())) put_into_fields(object, record);
 }
 
-// An object has no current record after an insert, so the selection goes there by its key.
+// An object has no current record after an insert, so the selection goes there by its key, and among rows of
+// equal keys to the new one.
 static bool return_by_key(op_link routine, object_info& object, const std::vector<std::uint8_t>& record,
                           scroll_log* outdated) {
     sel_state* const select = scr->selection;
     reset_scroll_log(outdated, false);
     put_back(object, record);
+    if ((object.o_flags & ob_was_insert) && sel_find(select, false, true, true) == 0) return true;
     // A key only counts for a fetch in the selection's reading order, which may have been turned round.
     select->flags &= ~(sel_no_row_yet | sel_reverse | sel_inexact);
     if (runs_bottom_to_top(routine)) select->flags |= sel_reverse;
