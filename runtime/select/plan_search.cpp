@@ -97,7 +97,9 @@ static bool are_joined(const sel_object& a, const sel_object& b) {
 }
 
 // An outer group follows the inner objects, the group around it and the earlier groups that it is joined to.
-// Groups are numbered as they are written, so none waits for itself.
+// A group has its empty record where WHERE lets none of its rows through, and that may depend on the groups
+// read before: then all keep the written order. Groups are numbered as they are written, so none waits for
+// itself.
 object_set plan_search::must_precede(const sel_object& object) const {
     if (object.group <= 1) return 0;
     object_set before = 0;
@@ -105,7 +107,8 @@ object_set plan_search::must_precede(const sel_object& object) const {
         if (member->group != object.group) continue;
         for (const sel_object* const other : select.objects)
             if (other->group < object.group &&
-                (other->group <= 1 || other->group == member->parent_group || are_joined(*member, *other)))
+                (select.where != 0 || other->group <= 1 || other->group == member->parent_group ||
+                 are_joined(*member, *other)))
                 before |= set_of(*other);
     }
     return before;
