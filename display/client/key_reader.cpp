@@ -91,7 +91,7 @@ static int read_line(std::string& text, std::size_t room, bool with_blanks) {
 }
 
 static int read_text(di_client_reply& reply, std::size_t room, bool in_base64) {
-    constexpr std::size_t longest_filter = 80, longest_launch = 511, longest_address = 29;
+    constexpr std::size_t longest_filter = 4 * 80, longest_launch = 511, longest_address = 29;
     if (reply.letter == 'f') room = longest_filter;
     if (reply.letter == 'l') room = longest_launch;
     if (reply.letter == 'v') room = longest_address;

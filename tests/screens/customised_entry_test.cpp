@@ -113,6 +113,14 @@ TEST(customised_entry, find_goes_on_with_the_first_record_that_a_filter_lets_thr
     press(user, "f30\r", "not found");
 }
 
+TEST(customised_entry, a_filter_hides_what_stands_at_the_end_of_a_long_list) {
+    const customers shop(3, form);
+    std::string values;
+    for (int code = 100; code < 300; ++code) values += std::to_string(code) + ',';
+    terminal user = start_with(shop, {{"accept", "name = code", "filter = !in," + values + "10,20"}});
+    user.wait_for("town30");
+}
+
 // "mar" is November there, and the fields show two digits of the year.
 TEST(customised_entry, dates_reach_triggers_and_come_back_whatever_the_months_are_called) {
     customers shop(0, R"(

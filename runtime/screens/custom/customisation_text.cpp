@@ -25,11 +25,9 @@ struct cust_reader {
 
 // The next line that says something; empty at the end.
 static std::string_view read_cust_line(cust_reader& reader) {
-    constexpr std::size_t longest_plain = 511;
     const bool plain = reader.origin == cust_origin::plain_file;
     while (!reader.rest.empty()) {
-        std::size_t length = std::min(reader.rest.find('\n'), reader.rest.size() - 1) + 1;
-        if (plain) length = std::min(length, longest_plain);
+        const std::size_t length = std::min(reader.rest.find('\n'), reader.rest.size() - 1) + 1;
         const std::string_view line = trimmed(reader.rest.substr(0, length));
         reader.rest.remove_prefix(length);
         reader.line += plain;

@@ -70,9 +70,8 @@ static std::string_view take_up_to(std::string_view& text, char end) {
 
 // Commas separate the values, except between quotes.
 static std::vector<std::string> filter_values(std::string_view text, const field_column& column) {
-    constexpr std::size_t longest = 79;
     std::vector<std::string> values;
-    for (text = text.substr(0, longest); !(text = without_leading_blanks(text)).empty();) {
+    while (!(text = without_leading_blanks(text)).empty()) {
         const char first = text[0];
         const bool quoted = first == '"' || first == '\'';
         text.remove_prefix(quoted);
