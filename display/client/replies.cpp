@@ -10,6 +10,7 @@
 #include "display/client/protocol.h"
 #include "display/client/services.h"
 #include "display/internal.h"
+#include "lib/letters.h"
 
 int x_scroll_bar_thumb;
 int _zorclient_minor_ver, di_login_session_id;
@@ -79,6 +80,7 @@ static result entered_data(const di_client_reply& reply, di_serv_wait& wait, con
     if (reply.code >= 0) note_pending_key(reply, wait.window);
     if (!field) return refused();
     take_text(reply, wait);
+    wait.text.resize(whole_characters(wait.text, wait.text.size()).size());  // the client counts letters
     return static_cast<int>(wait.text.size());
 }
 

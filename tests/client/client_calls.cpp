@@ -16,6 +16,7 @@
 #include "display/process/notifications.h"
 #include "display/widgets/review_list.h"
 #include "lib/program_hooks.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 
 static void tell(const std::string& text) {
@@ -179,6 +180,11 @@ int main(int, char** arguments) {
         {"change", change},
         {"button", [] { read_keys(false); }},
         {"field", [] { read_keys(true); }},
+        {"utf8-field",
+         [] {
+             _multi_byte_data = 'M';
+             read_keys(true);
+         }},
         {"services", use_services},
         {"pictures", send_pictures},
         {"many-pictures", send_many_pictures},

@@ -201,6 +201,13 @@ TEST(client_protocol, a_text_input_gives_the_length_of_what_it_got) {
         EXPECT_EQ(told(user), result) << testing::PrintToString(bytes);
     }
     EXPECT_EQ(user.request().raw, "if3I11P3F");
+
+    scripted_client greek({client_calls_path, "utf8-field"});
+    for (const auto& [typed, taken] :
+         {std::pair("d;x\u0391\u0392", "3 x\u0391"), {"d;\u0391\u0392\u0393", "4 \u0391\u0392"}}) {
+        greek.press(reply(typed));
+        EXPECT_EQ(told(greek), taken);
+    }
 }
 
 TEST(client_protocol, services_send_what_the_client_and_the_settings_allow) {
