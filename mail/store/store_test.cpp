@@ -25,6 +25,7 @@
 #include "mail/store/boxes/noted_change.h"
 #include "mail/store/delivery/daemon_client.h"
 #include "mail/store/delivery/delivery.h"
+#include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/services/mail_profile.h"
 #include "mail/store/services/news.h"
@@ -504,6 +505,16 @@ TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
     user_name_list = {{.name = "bob", .selected = true}, {.name = "carl", .selected = true}};
     ASSERT_TRUE(write_mail("bob", "@b.org", "Subject: a\n\n.\n~!id\nend", true));
     EXPECT_EQ(got(sendmaildir + ".got"), "1 bob@b.org\nSubject: a\n\n. \n ~!id\nend\n\nCc: carl\n");
+
+    for (const std::string word : {"word ", "\u5C0F\u6797 "}) {  // transfer programs refuse such lines
+        std::string body;
+        for (int i = 0; i < 300; ++i) body += word;
+        ASSERT_TRUE(write_mail("bob", "@b.org", "Subject: a\n\n" + body + "\nBob\n", false));
+        const std::string sent = got(sendmaildir + ".got");
+        for (const std::string_view line : split_lines(sent)) EXPECT_LT(line.size(), 80U);
+        EXPECT_NE(sent.find("Content-Transfer-Encoding: quoted-printable\n\n"), sent.npos) << sent;
+        EXPECT_EQ(decode_quoted_printable(sent.substr(sent.find("\n\n") + 2)), body + "\nBob\n");
+    }
 
     put(root + "mail/bob", "Forward to carl\n");
     ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));

@@ -7,6 +7,7 @@
 #include "lib/text.h"
 #include "mail/desk/editor/starting_text.h"
 #include "mail/store/message/charsets.h"
+#include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 #include "mail/store/message/mime.h"
@@ -116,8 +117,10 @@ static std::string_view leading_header(std::string_view text) {
 
 static std::string text_part(std::string_view boundary, std::string_view text) {
     std::string header;
-    add_in_mime_hdr(header, plain_text_header(text));
-    return "--" + std::string(boundary) + '\n' + header + '\n' + std::string(text) + '\n';
+    const mime_header described = plain_text_header(text);
+    add_in_mime_hdr(header, described);
+    return "--" + std::string(boundary) + '\n' + header + '\n' + encoded_content(text, described.encoding) +
+           '\n';
 }
 
 // A message of two parts: the remark, and the content that the header describes.

@@ -25,6 +25,7 @@
 #include "mail/store/boxes/mail_lock.h"
 #include "mail/store/delivery/daemon_client.h"
 #include "mail/store/message/charsets.h"
+#include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 #include "mail/store/message/mime.h"
@@ -98,9 +99,8 @@ static std::string for_transfer_program(std::string_view text) {
     return result;
 }
 
-// For other mail programs, which can't know in what code this site's letters are.
-static std::string with_charset(std::string_view text) {
-    if (is_ascii(text)) return std::string(text);
+// For other mail programs, which can't know in what code this site's letters are, and refuse long lines.
+static std::string for_other_programs(std::string_view text) {
     std::string message;
     for (std::string_view header = header_of(text); !header.empty();) {
         const std::string_view field = whole_field(header);
@@ -108,8 +108,13 @@ static std::string with_charset(std::string_view text) {
         header.remove_prefix(field.size());
     }
     message += text.substr(header_of(text).size());
-    if (is_mime_message(message) || is_ascii(body_of(message))) return message;
-    mime_header header = plain_text_header(body_of(message));
+    const std::string body(body_of(message));
+    mime_header header = plain_text_header(body);
+    // Scripts send web pages with a type alone.
+    const bool is_described = is_ascii(body) && !get_unfolded_field(message, "content-type", arpa_any).empty();
+    if (is_mime_message(message) || is_described || header.encoding == encoding_7bit) return message;
+    message.resize(message.size() - body.size());
+    message += encoded_content(body, header.encoding);
     header.with_version = true;
     add_in_mime_hdr(message, header);
     return message;
@@ -178,7 +183,7 @@ static bool deliver_here(const std::string& recipient, const std::string& text) 
     const std::string separator = separator_line(sender(), now);
     const std::string forwarded = forward.empty() ? "" : "Forwarded by " + recipient + '\n';
     const auto pass_on = [&] {
-        return pipe_delivery(target, target, separator + forwarded + with_charset(text));
+        return pipe_delivery(target, target, separator + forwarded + for_other_programs(text));
     };
     if (_send_using_unix_mail || has_forward_file(recipient) || forward.find_first_of("@!") != forward.npos)
         return pass_on();
@@ -235,7 +240,7 @@ bool write_mail(std::string_view recipient_name, std::string host, std::string_v
     if (!is_internet) message = closed_in_itself(message);
 
     if (!is_elsewhere) return deliver_here(recipient, message);
-    if (is_internet) return pipe_delivery(address, recipient, with_charset(message));
+    if (is_internet) return pipe_delivery(address, recipient, for_other_programs(message));
     return is_mailbox_name(recipient) ? deliver_by_daemon(recipient, host, message)
                                       : sending_failed(recipient);
 }

@@ -107,12 +107,16 @@ static std::string take_content_fields(std::string& header) {
 static void make_multipart(std::string& text, const std::string& boundary) {
     std::string header(header_of(text));
     std::string part = is_mime_message(header) ? take_content_fields(header) : "";
-    if (part.empty()) add_in_mime_hdr(part, plain_text_header(body_of(text)));
+    std::string body(body_of(text));
+    if (part.empty()) {
+        const mime_header described = plain_text_header(body);
+        add_in_mime_hdr(part, described);
+        body = encoded_content(body, described.encoding);
+    }
     add_in_mime_hdr(
         header,
         {.with_version = true, .type = mime_multipart, .subtype = multipart_mixed, .boundary = boundary});
-    text = header + "\n--" + boundary + '\n' + part + '\n' + std::string(body_of(text)) + "\n--" + boundary +
-           "--\n";
+    text = header + "\n--" + boundary + '\n' + part + '\n' + body + "\n--" + boundary + "--\n";
 }
 
 static void add_parts(std::string& text, const std::vector<std::string>& parts) {
@@ -150,10 +154,7 @@ bool add_in_mime_attachment(std::string& text, const outgoing_file& file) {
     std::string fields;
     add_in_mime_hdr(fields, header);
     text += fields + '\n';
-    if (header.encoding == encoding_base64)
-        text += encode_base64_lines(bytes);
-    else
-        text += header.encoding == encoding_quoted ? encode_quoted_printable(bytes) : bytes;
+    text += encoded_content(bytes, header.encoding);
     return true;
 }
 

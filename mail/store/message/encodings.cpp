@@ -8,6 +8,7 @@
 #include "lib/text.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
+#include "mail/store/message/mime.h"
 
 constexpr int permission_bits = 0777;
 
@@ -71,6 +72,12 @@ std::string encode_base64_lines(std::string_view bytes) {
     for (std::size_t at = 0; at < bytes.size(); at += bytes_per_line)
         text.append(base64_encode(bytes.substr(at, bytes_per_line))) += '\n';
     return text;
+}
+
+std::string encoded_content(std::string_view bytes, int encoding) {
+    return encoding == encoding_base64   ? encode_base64_lines(bytes)
+           : encoding == encoding_quoted ? encode_quoted_printable(bytes)
+                                         : std::string(bytes);
 }
 
 std::string decode_base64_lines(std::string_view text) {

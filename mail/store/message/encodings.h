@@ -13,6 +13,8 @@ std::string decode_quoted_printable(std::string_view text);
 std::string encode_base64_lines(std::string_view bytes);
 std::string decode_base64_lines(std::string_view text);
 
+std::string encoded_content(std::string_view bytes, int encoding);  // a `mime_encoding`
+
 std::string uu_encode(std::string_view bytes, int mode, std::string_view name);  // from "begin" to "end"
 // The file's name; none for any but a valid "begin" line. Its mode is the sender's, and means nothing here.
 std::optional<std::string> uu_header(mail_line line);

@@ -231,9 +231,19 @@ std::size_t find_closing_boundary(std::string_view text, std::string_view bounda
     return text.npos;
 }
 
+// Transfer programs refuse longer lines, or cut them anywhere.
+static bool has_longer_lines(std::string_view text) {
+    constexpr std::size_t longest_line = 998;
+    while (!text.empty())
+        if (without_newline(take_line(text)).size() > longest_line) return true;
+    return false;
+}
+
 mime_header plain_text_header(std::string_view text) {
-    if (is_ascii(text)) return {};
-    return {.encoding = encoding_8bit, .charset = charset_of(text)};
+    mime_header header;
+    if (!is_ascii(text)) header = {.encoding = encoding_8bit, .charset = charset_of(text)};
+    if (has_longer_lines(text)) header.encoding = encoding_quoted;
+    return header;
 }
 
 void add_in_mime_hdr(std::string& text, const mime_header& header) {

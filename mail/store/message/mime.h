@@ -78,6 +78,6 @@ struct mime_header {
     std::string boundary = {}, name = {}, description = {};
     std::string subtype_name = {};  // for a subtype that has no code
 };
-mime_header plain_text_header(std::string_view text);
+mime_header plain_text_header(std::string_view text);  // its encoding is for `encoded_content`
 // Puts the fields at the end of the header of `text`, or in place of those that it has.
 void add_in_mime_hdr(std::string& text, const mime_header& header);
