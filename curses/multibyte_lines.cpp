@@ -10,6 +10,17 @@
 // Thai letter, which have three bytes each.
 constexpr int first_further = 16, byte_bits = 8, mark_bits = 16, cell_bits = 64;
 
+// The selectors that give a Japanese name the form of its register have longer codes, and take those in a
+// cell that no letter has.
+constexpr unsigned first_selector = 0xE0000, selector_in_cell = 0xD800, selectors = 0x800;
+
+static cell mark_in_cell(unsigned code) {
+    return code - first_selector < selectors ? code - first_selector + selector_in_cell : code;
+}
+static unsigned mark_of_cell(unsigned code) {
+    return code - selector_in_cell < selectors ? code - selector_in_cell + first_selector : code;
+}
+
 static cell character_cell(std::string_view character) {
     cell result = static_cast<unsigned char>(character[0]);
     int place = first_further;
@@ -20,10 +31,13 @@ static cell character_cell(std::string_view character) {
     }
     const bool takes_marks = letter == static_cast<std::size_t>(utf8_length(character[0]));
     character.remove_prefix(takes_marks ? letter : character.size());
-    for (; !character.empty() && place + mark_bits <= cell_bits; place += mark_bits) {
+    while (!character.empty() && place + mark_bits <= cell_bits) {
         const coded_letter mark = first_utf8_letter(character);
-        result |= static_cast<cell>(mark.code) << place;
         character.remove_prefix(mark.bytes);
+        const cell code = mark_in_cell(mark.code);
+        if (code >> mark_bits) continue;
+        result |= code << place;
+        place += mark_bits;
     }
     return result;
 }
@@ -47,7 +61,8 @@ void append_character(std::string& text, cell character) {
     int left = utf8_length(static_cast<int>(character & A_CHARTEXT)) - 1;
     for (character >>= first_further; character != 0 && left > 0; character >>= byte_bits, --left)
         text += static_cast<char>(character);
-    for (; character != 0; character >>= mark_bits) append_utf8(text, character & 0xFFFF);
+    for (; character != 0; character >>= mark_bits)
+        append_utf8(text, mark_of_cell(static_cast<unsigned>(character & 0xFFFF)));
 }
 
 static bool is_glyph(cell character) {

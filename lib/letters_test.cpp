@@ -20,6 +20,7 @@ TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
         {"\u0E19\u0E38a", 8, "\u0E19\u0E38a~", "\u0E19\u0E38a     ~"},
         {"\u6771\u4EAC", 7, "\u6771\u4EAC~", "\u6771\u4EAC  ~"},  // and a wide letter two
         {"a\u6771\u4EAC", 4, "a\u6771", "a\u6771 "},
+        {"\u9089\U000E0102a", 9, "\u9089\U000E0102a~", "\u9089\U000E0102a     ~"},  // a selector none
         {"\u2705a", 5, "\u2705a~", "\u2705a ~"},                // a sign that terminals show like an emoji
         {"\U0001F3F7a", 6, "\U0001F3F7a~", "\U0001F3F7a   ~"},  // and one that they don't
     };

@@ -40,14 +40,11 @@ using clock_type = std::chrono::steady_clock;
 }
 
 static void append_utf8(std::string& text, std::uint32_t code) {
-    if (code < 0x80) {
-        text += static_cast<char>(code);
-    } else if (code < 0x800) {
-        text += {static_cast<char>(0xC0 | code >> 6), static_cast<char>(0x80 | (code & 0x3F))};
-    } else {
-        text += {static_cast<char>(0xE0 | code >> 12), static_cast<char>(0x80 | (code >> 6 & 0x3F)),
-                 static_cast<char>(0x80 | (code & 0x3F))};
-    }
+    constexpr std::uint32_t leads[] = {0, 0xC0, 0xE0, 0xF0};
+    const int following = code < 0x80 ? 0 : code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    text += static_cast<char>(leads[following] | code >> (6 * following));
+    for (int left = following - 1; left >= 0; --left)
+        text += static_cast<char>(0x80 | (code >> (6 * left) & 0x3F));
 }
 
 // Whether a process of the session computes, or waits for a processor or the disk.

@@ -39,6 +39,7 @@ static void draw_first_screen() {
 static void draw_utf8() {
     show(0, 0, "na\xC3\xAFve caf\xC3\xA9  then |");
     show(1, 0, "\xE6\x97\xA5\xE6\x9C\xAC", A_UNDERLINE);
+    show(2, 0, "\u9089\U000E0102\U00020BB7\U000E0100 then");  // names as a family register writes them
     show(3, 0, "Zoe\u0308 then");
     for (int row = 0; row < 4; row++) {
         wmove(stdscr, row, 30);
