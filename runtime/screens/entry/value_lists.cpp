@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/display.h"
+#include "lib/letters.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
@@ -27,7 +28,7 @@ static std::string custom_list_text(const cust_entry& custom, std::size_t size) 
     std::string text = heading(custom.flags & cust_allowed);
     char quote = 0;
     for (const char character : custom.run) {
-        if (text.size() >= size - 5) return text + " ...";
+        if (text.size() >= size - 5) return std::string(whole_characters(text, text.size())) + " ...";
         if (character == quote)
             quote = 0;
         else if (quote == 0 && (character == '\'' || character == '"'))
