@@ -941,6 +941,16 @@ TEST(modes, run_not_confirmed_once_also_when_a_screen_is_cancelled_there) {
     press(user, cancel, "turn 2.");
 }
 
+TEST(modes, end_an_entry_that_is_cancelled_untouched_also_where_not_confirmed_goes_on_with_the_next) {
+    const customers shop(1, form("ALLOW search entry", "CONFIRM NOT-CONFIRMED CONTINUE-ENTRY END-CONFIRM"));
+    terminal user = shop.start();
+    press(user, "", "town10");
+    press(user, "e7\rnew\r5\r", question);
+    press(user, "n\r", "Code?");
+    press(user, cancel, "Enter values");
+    leave(user);
+}
+
 TEST(modes, go_on_where_an_entry_was_cancelled_when_not_confirmed_asks_for_a_later_field) {
     const customers shop(1, form("", "CONFIRM NOT-CONFIRMED RE-ENTER END-CONFIRM"));
     terminal user = shop.start();
@@ -952,6 +962,34 @@ TEST(modes, go_on_where_an_entry_was_cancelled_when_not_confirmed_asks_for_a_lat
     press(user, "more\r6\r", question);
     press(user, "y\r", "Code?");
     EXPECT_EQ(shop.stored(), "  7 new       5\n  8 more      6\n 10 town10    5\n");
+}
+
+// No field can be entered there, so there is none to go back to.
+TEST(modes, end_a_removal_or_a_question_of_its_own_where_re_enter_would_lead_to_a_field) {
+    const struct {
+        std::string section, typed;
+    } cases[] = {
+        {"BEFORE IF credit = 5 MESSAGE 'Owes' RE-ENTER credit END-IF", ""},
+        {"BEFORE IF credit = 5 RE-ENTER credit END-IF", ""},
+        {"NOT-CONFIRMED RE-ENTER credit", "n\r"},
+        {"AFTER RE-ENTER credit", "n\r"},
+    };
+    for (const auto& [section, typed] : cases) {
+        for (const std::string key : {"r", "l"}) {
+            SCOPED_TRACE(section + key);
+            const customers shop(1, "MODE look PROMPT 'Look' CURRENT LOCK " +
+                                        form("ALLOW search entry remove look",
+                                             "DISPLAY 'Ready.' @ 9,1 CONFIRM " + section + " END-CONFIRM"));
+            terminal user = shop.start();
+            press(user, "", "town10");
+            if (section.find("MESSAGE") != std::string::npos)
+                expect_message(user, key, "Owes");
+            else
+                press(user, key + typed, "Look");
+            EXPECT_EQ(shop.stored(), " 10 town10    5\n");  // which fails where the lock is left
+            leave(user);
+        }
+    }
 }
 
 TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {

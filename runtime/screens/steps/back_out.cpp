@@ -199,7 +199,8 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
             stop = run_not_confirmed(routine, [&] {
                 return proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags);
             });
-        if (!may_go_on || stop == backed_out) stop = walk_ended;
+        const bool ends_entry = stop.code() == op_continue_entry && !changed;  // else nothing would
+        if (!may_go_on || ends_entry || stop == backed_out) stop = walk_ended;
         mode_trigger(trigger_not_confirmed);
     }
     object_info* const object = primary_object(routine);

@@ -50,6 +50,12 @@ struct confirmation {
 
     bool takes_input() const { return mode_flags != in_menu && (mode_flags & input_modes); }
     op_link last_field() const { return table_get(record, confirm_rec::input); }
+    // RE-ENTER in a mode that enters nothing: there is no field to go back to.
+    bool drops_re_enter(walk_stop stop) const {
+        if (mode_flags == in_menu || takes_input() || !is_input_operation(stop.code())) return false;
+        re_enter = 0;
+        return true;
+    }
     bool trigger(cust_flag point) const { return mode_flags == in_menu || mode_trigger(point); }
 
     walk_stop run(be24_at section) const {
@@ -123,8 +129,10 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
     }
     const scoped_value answer(escape);  // whatever the sections call
     const auto run = [&](be24_at statements) {
-        if (confirmed) return confirm.run(statements);
-        return run_not_confirmed(confirm.routine, [&] { return confirm.run(statements); });
+        const walk_stop stop =
+            confirmed ? confirm.run(statements)
+                      : run_not_confirmed(confirm.routine, [&] { return confirm.run(statements); });
+        return confirm.drops_re_enter(stop) ? walk_ended : stop;
     };
     walk_stop stop = run(section);
     confirm.trigger(confirmed ? trigger_confirmed : trigger_not_confirmed);
@@ -145,7 +153,8 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
         if (const walk_stop stop = last_checks(routine, clicked, progress)) return stop;
     if (sub_screen != 0) return walk_ended;
     const bool ok_pressed = confirm.takes_input() && (scr->flags & frame_ok);
-    if (const walk_stop stop = before_question(confirm)) return stop;
+    if (const walk_stop stop = before_question(confirm))
+        return confirm.drops_re_enter(stop) ? after_answer(confirm, false) : stop;
     if (sub_screen != 0) return walk_ended;
     keep_own_record();
     const leave_answer leaving = leaves_step(mode_flags);
