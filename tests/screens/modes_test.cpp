@@ -266,6 +266,23 @@ TEST(modes, go_on_in_a_list_with_what_their_routine_has_stored_by_other_means) {
     }
 }
 
+TEST(modes, show_the_stored_record_again_behind_a_no) {
+    for (const std::string list : {"", "REVIEW OCCURS 2 BY 3 "}) {
+        for (const std::string key : {"r", "l"}) {
+            SCOPED_TRACE(list + key);
+            const customers shop(
+                1, "MODE look PROMPT 'Look' CURRENT LOCK " + form(list + "ALLOW search remove look", R"(
+                CONFIRM BEFORE SET credit += 60 REFRESH credit END-CONFIRM)"));
+            terminal user = shop.start();
+            press(user, "", "town10");
+            press(user, key, "65");
+            press(user, "n\r", "Look");
+            user.wait_until_gone("65");
+            leave(user);
+        }
+    }
+}
+
 TEST(modes, entry_leaves_the_new_record_current) {
     for (const std::string& end : {asks, refreshes}) {
         const customers shop(2, form("ALLOW search entry-once correct duplicate", end));

@@ -284,9 +284,17 @@ static void show_corrected(const mode_step& step) {
     show_row(step.routine);
 }
 
+// What the BEFORE of the CONFIRM has set goes with a No, as in a correction.
+static void show_stored(const mode_step& step) {
+    if (step.kind() != 0 || !step.object || !has_current_row(step.routine)) return;
+    const scoped_value<int> kept_iserrno(iserrno);
+    if (reread_row(step.routine, false)) show_row(step.routine);
+}
+
 static step_end finish(mode_step& step, bool was_declined) {
     const bool is_led = follow_program(step.record, step.flags);
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags)) {
+        if (was_declined && !is_led) show_stored(step);
         if (has_review(step.routine)) {
             fin_review(step.routine, step.flags);
         } else if (is_led) {
