@@ -365,6 +365,26 @@ TEST(form_entry, a_correction_stores_what_validations_set_also_where_that_was_ty
     }
 }
 
+TEST(form_entry, a_correction_asks_a_condition_of_validations_once_where_that_acts) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 1,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+            ACCEPT town @ 2,10 HELP "Town?" VALIDATIONS
+                IF town <> "a" AND set-env("ASKED", concat(get-env("ASKED"), "x")) >= 0 SET credit = 0 END-IF
+            END-VALIDATIONS
+            ACCEPT credit @ 3,10 HELP 'Credit?'
+            CONFIRM BEFORE DISPLAY concat("asked ", get-env("ASKED"), ".") @ 9,1 END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    press(user, "c", "Town?");
+    press(user, "a\r", "Credit?");
+    press(user, "0\r", "Confirm (Y/N)?");
+    press(user, up + up, "Town?");
+    press(user, "b\r", "Credit?");
+    press(user, "\r", "asked x.");
+}
+
 TEST(form_entry, a_correction_keeps_what_was_typed_into_the_other_of_a_fields_inputs) {
     const customers shop(1, R"(FIELD other PIC X
         SCREEN main PRIMARY cust ALLOW search correct DETAIL

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "lib/text.h"
+#include "runtime/functions/functions.h"
 #include "runtime/program/table_access.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
@@ -335,14 +336,34 @@ walk_stop step_progress::validate(const accept_desc& input, const std::function<
     return stop;
 }
 
-// Conditions are only asked again where it matters.
+static bool only_calculates(op_link chain) {
+    for (const op_link at : table_list(prg->table, chain, op_record::next)) {
+        const int code = table_get(at, op_record::code);
+        if (code == op_choose) return false;
+        if (code == op_function && !calculating_functions[table_get(at, op_function_operands::function)])
+            return false;
+        if (code == op_argument && !only_calculates(table_get(at, op_argument_operands::chain))) return false;
+    }
+    return true;
+}
+
+static bool can_ask_again(op_link statement) {
+    switch (table_get(statement, op_record::code)) {
+        case op_if: return only_calculates(table_get(statement, op_if_operands::condition));
+        case op_switch: return only_calculates(table_get(statement, op_switch_operands::value));
+        default: return true;
+    }
+}
+
+// Conditions are only asked again where it matters, and where they do nothing.
 static bool do_set(op_link statements, op_link field) {
     const auto sets = [&](op_link at) {
         return table_get(at, op_record::code) == op_set && table_get(at, op_set_operands::field) == field;
     };
     bool may_set = false;
     for (const op_link at : table_list(prg->table, statements, op_record::next)) may_set |= sets(at);
-    while (may_set && statements != 0 && !sets(statements)) statements = next_on_way(statements);
+    while (may_set && statements != 0 && !sets(statements))
+        statements = can_ask_again(statements) ? next_on_way(statements) : 0;
     return may_set && statements != 0;
 }
 
