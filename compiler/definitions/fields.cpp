@@ -172,6 +172,7 @@ code_link get_fld(std::string_view full_name, code_link* object) {
         field = field_from_dictionary(dictionary);
     }
     if (*prefix != 0) {
+        note_prefixed_field(*prefix, name_of_field(field));
         if (in_object(*prefix, field))
             *object = *prefix;
         else

@@ -15,14 +15,29 @@ struct key_value {
     bool operator==(const key_value&) const = default;
 };
 
+// A field that SET object.* = * or SET * = object.* passes by.
+struct copied_field {
+    code_link object, own;
+    int line;
+};
+
+struct prefixed_field {
+    code_link object;
+    std::string name;
+};
+
 }  // namespace
 
 static std::vector<code_link> told;    // the routines' fields that were named in a warning
 static std::vector<key_value> sought;  // those that a record was sought by, so that it has their values
+static std::vector<copied_field> copied;
+static std::vector<prefixed_field> prefixed;  // what the routine names of records that need a prefix
 
 void reset_hidden_fields() {
     told.clear();
     sought.clear();
+    copied.clear();
+    prefixed.clear();
 }
 
 void warn_of_hidden_field(code_link own, record_use use) {
@@ -49,4 +64,42 @@ void note_key_values(code_link object, code_link values) {
         if (get_code(chain, op_record::code) == op_push_field && get_code(chain, op_record::next) == 0)
             sought.push_back({object, get_code(chain, op_push_field_operands::field)});
     }
+}
+
+void forget_key_value(code_link own) {
+    std::erase_if(sought, [own](const key_value& value) { return value.own == own; });
+}
+
+void warn_of_hidden_key(code_link object, int index) {
+    const code_link key = find_key(object, index);
+    if (key == 0 || (get_code(object, object_rec::o_flags) & object_rec::no_joins)) return;
+    for (const code_link part : code_list(get_code(key, key_rec::parts), key_part_rec::next)) {
+        const code_link own = local_field(name_of_field(get_code(part, key_part_rec::field)));
+        if (own != 0 && std::ranges::find(sought, key_value{object, own}) == sought.end())
+            warn_of_hidden_field(own, record_use::other);
+    }
+}
+
+void note_record_copy(code_link object) {
+    for (const code_link own : local_fields())
+        if (std::ranges::find(sought, own, &key_value::own) == sought.end() &&
+            holds_name(object, name_of_field(own)))
+            copied.push_back({object, own, lineno});
+}
+
+void note_prefixed_field(code_link object, std::string_view name) {
+    prefixed.push_back({object, std::string(name)});
+}
+
+void warn_of_hidden_copies() {
+    for (const copied_field& field : copied) {
+        const auto is_it = [&](const prefixed_field& named) {
+            return named.object == field.object && named.name == name_of_field(field.own);
+        };
+        if (std::ranges::any_of(prefixed, is_it)) continue;
+        const reports_at the_copy(field.line);
+        warn_of_hidden_field(field.own, record_use::other);
+    }
+    copied.clear();
+    prefixed.clear();
 }

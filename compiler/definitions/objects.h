@@ -26,6 +26,13 @@ void warn_of_hidden_fields(code_link object, record_use use,
                            code_link select = 0);  // that brings its records
 // A record that was found by the routine's fields has their values, which then hide nothing.
 void note_key_values(code_link object, code_link values);
+void forget_key_value(code_link own);                  // once the routine has changed it
+void warn_of_hidden_key(code_link object, int index);  // whose fields say which record is sought
+// SET with a star takes no field of the routine. What it names by the object's prefix it has copied by
+// itself, which is known at its end.
+void note_record_copy(code_link object);
+void note_prefixed_field(code_link object, std::string_view name);
+void warn_of_hidden_copies();
 
 void note_opened_by_name(code_link object);  // so that its definition needs no FILE
 void check_file_names();                     // warns of objects that are used and have neither

@@ -212,6 +212,7 @@ void doscreen() {
     sections(routine, unit.kind, unit.end);
     resolve_refreshes();
     check_locals(routine);
+    warn_of_hidden_copies();
     if (header.kind == screen_rec::screen) trim_modes(routine);
     if (header.kind == screen_rec::menu) check_menu(routine);
     open_local_fields(0);

@@ -51,6 +51,8 @@ static code_link set_record_copy(code_link left) {
         err_msg("Left and/or right side must refer to an object");
     else if (left == right)
         err_msg("Objects are the same");
+    else if (left == 0 || right == 0)
+        note_record_copy(left + right);
     gendeb(kw_set);
     code_link operation = genop(op_set_record);
     put_code(operation, op_set_record_operands::target, left);
@@ -88,6 +90,7 @@ static bool field_target(set_target& target, bool of_for_loop) {
     allow_all_sub = have_all_sub = false;
     target.desc = get_code(target.field, field_rec::f_desc);
     compiling.assigned.push_back(target.field);
+    forget_key_value(target.field);
     return true;
 }
 

@@ -179,7 +179,10 @@ void do_update() {
     if (!skip_word(kw_no_warnings)) check_record_lock(object);
     flag_lock(object, false);
     add_object_flags(object, object_rec::updates);
-    if (operand.fields == 0) warn_of_hidden_fields(object, record_use::found_by_key);
+    if (operand.fields == 0) {
+        const reports_behind end;
+        warn_of_hidden_fields(object, record_use::found_by_key);
+    }
     for (getword(); !ends_statement(); getword()) {
         if (wordid == kw_lock) {
             put_code(operation, op_update_operands::flags, op_update_operands::locks_again);

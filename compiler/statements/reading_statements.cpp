@@ -194,5 +194,6 @@ void do_get() {
     }
     // It goes by a key, also where CURRENT alone needs none.
     if (get(statement.spec, index_spec::index) == 0) put(statement.spec, index_spec::index, 1);
+    if (!statement.has_values()) warn_of_hidden_key(operand.object, get(statement.spec, index_spec::index));
     read_one_key_field(statement.spec);
 }
