@@ -136,6 +136,9 @@ done << 'END'
 s/X(9)/X(12)/; s/"a"/"b"/|firms
 s/sh-no PIC 99/sh-no PIC 9/; s/"b"/"c"/|
 s/S9(6).99/S9(6).9/|codes
+s/^OBJECT codes/FIELD sh-net PIC S9(6).9 &/; s/"codes"/"codes2"/; s/sh-fee END/sh-fee sh-net END/|
+s/sh-fee sh-net END/sh-net sh-fee END/|codes
+s/sh-net/sh-sum/g|
 END
 zordict load demo orders.spl
 check 'something else than a program' "$status $output" \

@@ -140,5 +140,11 @@ bool has_same_record(const object_layout& old, const object_layout& object) {
         return a.offset == b.offset && a.size == b.size && a.occurs == b.occurs && a.type == b.type &&
                form(a) == form(b);
     };
-    return old.record_size == object.record_size && std::ranges::equal(old.fields, object.fields, lies_alike);
+    const auto has_moved = [&old](const object_field& field) {
+        const auto before = std::ranges::find(old.fields, field.name, &object_field::name);
+        return before != old.fields.end() && before->offset != field.offset;
+    };
+    return old.record_size == object.record_size &&
+           std::ranges::equal(old.fields, object.fields, lies_alike) &&
+           std::ranges::none_of(object.fields, has_moved);
 }
