@@ -74,24 +74,24 @@ static std::string_view text_of(code_link literal) {
     return {reinterpret_cast<const char*>(start), get_code(literal, op_literal_operands::desc)};
 }
 
-static void check_units(column_type a, column_type b, std::string_view name) {
-    if ((a == column_type::date && has_date_and_time(b)) || (b == column_type::date && has_date_and_time(a)))
-        warn_msg("A DATE counts days, a DATE-TIME seconds", name);
-    if ((a == column_type::time) != (b == column_type::time) && is_moment(a) && is_moment(b))
-        warn_msg("A TIME counts from midnight", name);
+const char* unit_fault(column_type a, column_type b) {
+    if (!is_moment(a) || !is_moment(b)) return nullptr;
+    if ((a == column_type::time) != (b == column_type::time)) return "A TIME counts from midnight";
+    const bool differ = (a == column_type::date) != (b == column_type::date);
+    return differ ? "A DATE counts days, a DATE-TIME seconds" : nullptr;
 }
 
 void check_moments(column_type a, column_type b, std::string_view name) {
-    if (!of_program()) return;
+    if (!is_warned()) return;
     if (has_date_and_time(a) && has_date_and_time(b) && a != b)
         warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", name);
-    check_units(a, b, name);
+    if (const char* const fault = unit_fault(a, b)) warn_msg(fault, name);
 }
 
 void check_moments_in_enquiry(word_id operation, column_type left, column_type right) {
     constexpr word_id comparisons[] = {kw_equal,         kw_not_equal,  kw_greater_sign, kw_less_sign,
-                                       kw_greater_equal, kw_less_equal, kw_between};
-    if (!of_program() && std::ranges::count(comparisons, operation) > 0) check_units(left, right, word);
+                                       kw_greater_equal, kw_less_equal, kw_between,      kw_in};
+    if (!of_program() && std::ranges::count(comparisons, operation) > 0) check_moments(left, right, word);
 }
 
 namespace {

@@ -163,6 +163,7 @@ static int get_set(std::uint32_t mode) {
     if (wordid != kw_left_brace && wordid != kw_left_paren)
         return clause_fault("Sets must be enclosed in {} or ()");
     const word_id closing = wordid == kw_left_brace ? kw_right_brace : kw_right_paren;
+    const column_type subject = shape.subject;
     flags() |= ex_arithmetic;
     for (bool first = true;; first = false) {
         getword();
@@ -182,6 +183,7 @@ static int get_set(std::uint32_t mode) {
         if (putop(kw_in)) return 1;
         put_back();
         if (get_operand(mode)) return 1;
+        check_moments_in_enquiry(kw_in, subject, shape.type);
     }
     if (wordid != closing) return clause_fault(closing == kw_right_brace ? "} missing" : ") missing");
     if (flags() & ex_set_next) return clause_fault("Invalid set of values");
@@ -366,11 +368,14 @@ static step operator_step(std::uint32_t& mode) {
 static int rest_of_expression(std::uint32_t mode) {
     result_type type(shape.type);
     for (;;) {
+        const bool ends_range = flags() & ex_between;
         step next = operator_step(mode);
         if (next != step::more) return next == step::failed;
         const word_id operation = wordid;
         if (get_operand(mode)) return 1;
-        check_moments_in_enquiry(operation, type.get(), shape.type);
+        if (operation != kw_in)
+            check_moments_in_enquiry(ends_range && operation == kw_and ? kw_between : operation, type.get(),
+                                     shape.type);
         type.add(operation, shape.type);
         const column_type of_operand = std::exchange(shape.type, type.get());
         if (of_operand != shape.type) shape.subject = shape.type;

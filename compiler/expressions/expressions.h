@@ -41,6 +41,9 @@ int value_chain(code_link& chain, column_type target = column_type::none);
 int condition_chain(code_link& chain);
 int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-byte operand
 
+// Why a moment of one type is no value for another, or null.
+const char* unit_fault(column_type a, column_type b);
+
 // The link of the only operation in a chain when that pushes a literal, else 0.
 code_link single_literal(code_link chain);
 double literal_value(code_link literal);  // of a number

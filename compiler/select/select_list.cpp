@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "compiler/definitions/fields.h"
+#include "compiler/expressions/expression_parts.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/select/select_parts.h"
 #include "lib/text.h"
@@ -62,6 +63,7 @@ static void assigned_item(std::string_view target, std::string_view first_name) 
     }
     const code_link chain = item_expression(first_name, type);
     if (chain == 0) return;
+    if (field != 0) check_moment(field, chain);
     const reports_behind at_its_end;
     const code_link column = plain_column(chain);
     if (field != 0)

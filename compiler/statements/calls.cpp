@@ -5,6 +5,7 @@
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
+#include "compiler/expressions/expression_parts.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/screens/screens.h"
 #include "compiler/statements/statements.h"
@@ -149,7 +150,9 @@ void check_passed_literals() {
         const scoped_value source(gw_source, literal.source);
         const scoped_value argument(word, literal.text);
         const scoped_value<word_id> not_put_back(gwflag, 0);
-        check_literal_for(get_code(parameters[literal.position], param_rec::field), literal.chain);
+        const code_link field = get_code(parameters[literal.position], param_rec::field);
+        check_literal_for(field, literal.chain);
+        check_moment(field, literal.chain);
     }
 }
 

@@ -150,6 +150,7 @@ static bool key_value(std::uint8_t* spec, code_link part) {
     if (value_chain(chain, get_code(field, field_rec::f_type)) != 0 ||
         shape.alpha() == is_numeric(get_code(field, field_rec::f_desc)))
         return false;
+    check_moment(field, chain);
     // Behind another value -1 is the next one, though `n - 1` may have been meant.
     if (get(spec, index_spec::values) != 0 && single_literal(chain) != 0 && !shape.alpha()) {
         const reports_behind end;

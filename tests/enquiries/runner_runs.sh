@@ -53,6 +53,10 @@ gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where o
 says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
 says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
+says 'select slot from moments where year(stamp) = 2025' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
+says 'select slot from moments where stamp in (1-jan-2025)' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
+says 'update moments set stamp = today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/1"
+says 'insert into moments (stamp) select ordered-on from orders' "A DATE counts days, a DATE-TIME seconds - 'stamp'/1"
 says 'select slot from plans where slot = 9 and note like "n*" or 2' "*and ? - 'n*'*always true - '2'/1/2/3/4/0"
 says 'select slot from plans where note = "number"  or note = "numbers"' "compared with - 'numbers'/0"
 says 'select slot * 1/2 from plans where slot > 9' "reads as a date - '1/2'/0"

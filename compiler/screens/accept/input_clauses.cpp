@@ -26,6 +26,7 @@ void push_input_field(const input_target& target) {
 
 bool field_value_chain(code_link field, code_link& chain, int error) {
     if (value_chain(chain, get_code(field, field_rec::f_type)) != 0) return false;
+    check_moment(field, chain);
     const field_desc desc = get_code(field, field_rec::f_desc);
     if (is_numeric(desc) ? shape.alpha() : shape.numeric())
         outerr(error);

@@ -127,7 +127,7 @@ class insertion final : public row_output {
                 sp = -1;
                 pushfld(row + from.offset + element * from.length, from.desc, from.type);
                 if (!put_top_value(record + to.offset + element * to.size, to.desc, to.type, to.name,
-                                   from.is_calculated))
+                                   from.is_calculated || from.type != to.type))
                     value_failure(runner_text::insert_operation, to.name, target);
             }
         }

@@ -102,6 +102,8 @@ bool assign(const field_assignment& set) {
     sp = -1;
     std::uint8_t* const element = set.field->place + element_offset(*set.field, set.subscript);
     evaluate(set.value);
-    const bool is_copied = is_only(set.value, op_push_field);
+    const bool is_copied =
+        is_only(set.value, op_push_field) &&
+        field_numbered(get_code(set.value, op_push_field_operands::field)).type == set.field->type;
     return put_top_value(element, set.field->desc, set.field->type, set.field->name, !is_copied);
 }

@@ -75,6 +75,7 @@ int putinput() {
         if (!scope->assigned) return err_msg("Type of INPUT not known here", word);
         give_type(scope->assigned->type, scope->assigned->desc);
     }
+    if (shape.type == column_type::date && has_date_and_time(shape.target)) shape.type = shape.target;
     if ((input.letter_case != 0 || input.justify != 0) && !shape.alpha()) return outerr(ce_clause_duplicate);
     if (wordid == kw_prompt) {
         take_is();

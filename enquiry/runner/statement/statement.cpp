@@ -34,6 +34,11 @@ static int optional_where() {
 
 // --- UPDATE and DELETE ---
 
+static int check_stored(column_type field, column_type value, std::string_view name) {
+    const char* const fault = unit_fault(field, value);
+    return fault ? err_msg(fault, name) : 0;
+}
+
 static int do_assignment() {
     if (getword() != w_name) return outerr(ce_field_name_expected);
     field_assignment made{add_field(split_name(word)), 0, 0};
@@ -44,6 +49,8 @@ static int do_assignment() {
     if (value_chain(made.value, made.field->type) || check_sub_selects(made.value)) return 1;
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
+    const reports_behind end;
+    if (check_stored(made.field->type, shape.type, made.field->name)) return 1;
     scope->head->assignments.push_back(made);
     return 0;
 }
@@ -108,6 +115,7 @@ static int check_insert(const query_head& head) {
         const object_field& to = head.target_fields[i];
         if (is_numeric(to.desc) != is_numeric(head.selected[i]->desc))
             return err_msg("INSERTed field incompatible with SELECTed value", to.name);
+        if (check_stored(to.type, head.selected[i]->type, to.name)) return 1;
         if (to.occurs != head.selected[i]->occurs)
             return err_msg("INSERTed field has different OCCURS that SELECTed field", to.name);
         fit_to_target(*head.selected[i], to);
