@@ -51,8 +51,10 @@ reading_limits::reading_limits() {
     limited.handled_access_fs = LANDLOCK_ACCESS_FS_READ_FILE;
     rules = file_descriptor(static_cast<int>(
         syscall(SYS_landlock_create_ruleset, &limited, sizeof limited.handled_access_fs, 0)));
+    // Not all of /usr: sites keep files of their own there.
     for (const char* system :
-         {"/usr", "/bin", "/lib", "/lib32", "/lib64", "/etc/ld.so.cache", "/etc/xml", "/dev/null"})
+         {"/usr/bin", "/usr/lib", "/usr/lib32", "/usr/lib64", "/usr/share/xml", "/bin", "/lib", "/lib32",
+          "/lib64", "/etc/ld.so.cache", "/etc/xml/catalog", "/dev/null"})
         allow(system);
 }
 

@@ -524,11 +524,18 @@ END
               R"(umask 077; mkdir ~/custom_xsl; echo '<a>carl earns 4711</a>' > ~/custom_xsl/Wages.xsl)");
     site().as("ann", R"(cd reports; sed -i "s|more.xml|file://$(echo ~carl)/custom_xsl/Wages.xsl|" prices.xsl
         echo '<?xml-stylesheet type="text/xsl" href="prices.xsl"?><a>Hers</a>' > hers.xml)");
-    const std::string page = site().as(
-        "carl", "rm -f ~/page; KVX=$HOME xsltpage -Q -IN reports/hers.xml -OUT ~/page 2>&1; cat ~/page");
-    EXPECT_HOLDS(page, "Hers");
-    EXPECT_EQ(page.find("4711"), page.npos) << page;
-    site().run("rm -r reports/* ../home/carl/custom_xsl");
+    // Nor do files of his where the converter has its libraries.
+    site().run(R"(mount -t tmpfs none /usr/local/src; cd /usr/local/src
+        echo '<a>carl earns 4711</a>' > wages.xml; chown carl wages.xml; chmod 600 wages.xml)");
+    for (const char* other :
+         {"", "sed -i 's|file://[^)]*xsl|file:///usr/local/src/wages.xml|' reports/prices.xsl"}) {
+        site().as("ann", other);
+        const std::string page = site().as(
+            "carl", "rm -f ~/page; KVX=$HOME xsltpage -Q -IN reports/hers.xml -OUT ~/page 2>&1; cat ~/page");
+        EXPECT_HOLDS(page, "Hers");
+        EXPECT_EQ(page.find("4711"), page.npos) << page;
+    }
+    site().run("umount /usr/local/src; rm -r reports/* ../home/carl/custom_xsl");
 }
 
 // Ann exchanges the names for as long as the converter works: what it makes goes where her own may go.
