@@ -12,6 +12,7 @@
 #include "language/scanner_state.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/file_state.h"
 #include "lib/held_file.h"
 #include "lib/open_to_others.h"
 
@@ -250,6 +251,7 @@ void source_reader::run() {
 
 static void read_source(preprocessor& work, const held_file& source, int depth,
                         std::optional<text_authors> others) {
+    const std::string state = state_of(source);
     std::optional<std::string> text = file_contents(source.path());
     if (!text) {
         err_msg("Can't open file", source.name);
@@ -257,6 +259,7 @@ static void read_source(preprocessor& work, const held_file& source, int depth,
     }
     if (!others && work.keeps_private_files && !is_users_own_work(source.path())) others.emplace();
     if (others) others->add(source.path());
+    if (work.keeps_private_files) work.output += "#read " + state + " \"" + source.name + "\"\n";
     source_reader{work, source.name, depth, std::move(others), std::move(*text), 0, 0, false, {}}.run();
 }
 

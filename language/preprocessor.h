@@ -1,6 +1,7 @@
 // What zorpp does to a source before a compiler reads it: included files, macros and conditional parts. The
 // result has as many lines as the source; marks of the form # 12 "name" say where lines come from when they
 // don't follow.
+// With `keeps_private_files`, a line #read STATE "name" before each file tells which one was read.
 #pragma once
 
 #include <string>

@@ -61,14 +61,14 @@ static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1) + '.';
 }
 
-// Whether nobody else can write there.
-static bool is_closed(const std::string& path, mode_t safe_mode) {
+// Whether nobody else can write there. `path` can be that of a held file, which lies at `place`.
+static bool is_closed(const std::string& path, mode_t safe_mode, const std::string& place) {
     file_rights status;
     if (!read_rights(path, status) || is_colleague(status.st_uid)) return false;
     if (!may_let_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
     if (status.st_mode & S_IWOTH) return false;  // others may have written it elsewhere
     const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
-    return !has_other_name && are_others_stopped(directory_of(path), true) == true;
+    return !has_other_name && are_others_stopped(directory_of(place), true) == true;
 }
 
 static std::string real_name(const std::string& path) {
@@ -80,7 +80,7 @@ static std::string real_name(const std::string& path) {
 static bool is_closed_from_above(const std::string& directory) {
     std::error_code error;
     std::filesystem::path place = std::filesystem::canonical(directory, error);
-    while (!error && is_closed(place, S_ISVTX)) {
+    while (!error && is_closed(place, S_ISVTX, place)) {
         if (place == place.parent_path()) return true;
         place = place.parent_path();
     }
@@ -102,7 +102,7 @@ static bool came_from_elsewhere(const std::string& path) {
 }
 
 bool is_users_own_work(const std::string& path) {
-    return is_in_users_place(path) && is_closed(real_name(path), 0) && !came_from_elsewhere(path);
+    return is_in_users_place(path) && is_closed(path, 0, real_name(path)) && !came_from_elsewhere(path);
 }
 
 // The user's own may have been put there by those who may write in its folder.

@@ -1,31 +1,41 @@
 #include "enquiry/runner/selection/authors.h"
 
 #include <algorithm>
-#include <set>
 #include <sstream>
+#include <vector>
 
 #include "dbaccess/copy_rights.h"
 #include "dbaccess/dbaccess.h"
 #include "enquiry/runner/run.h"
 #include "lib/file_contents.h"
+#include "lib/file_state.h"
 #include "lib/file_writers.h"
+#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 
-// The preprocessor marks each place where another file begins or goes on: # LINE "FILE"
-static std::set<std::string> files_of_text() {
-    std::set<std::string> files{run.filename};
-    const std::optional<std::string> text = file_contents(run.preprocessed);
-    if (!text) files.insert("");  // nobody's
-    std::istringstream lines(text.value_or(""));
+// The preprocessor tells of each file which one it has read: #read STATE "NAME". Others may have put another
+// one there since. Nothing when it can't be told.
+static std::vector<held_file> files_of_text() {
+    std::vector<held_file> files;
+    std::istringstream lines(file_contents(run.preprocessed).value_or(""));
     for (std::string line; std::getline(lines, line);) {
+        constexpr std::string_view mark = "#read ";
         const std::size_t name = line.find('"') + 1;
-        if (line.starts_with("# ") && name) files.insert(line.substr(name, line.rfind('"') - name));
+        if (!line.starts_with(mark) || name == 0) continue;
+        const held_file& file = files.emplace_back(line.substr(name, line.rfind('"') - name));
+        if (!file.file || line.substr(mark.size(), name - mark.size() - 2) != state_of(file)) return {};
     }
     return files;
 }
 
+static bool are_users_own(const std::vector<held_file>& files) {
+    return !files.empty() && std::ranges::all_of(files, [](const held_file& file) {
+        return is_users_own_work(file.name) && is_users_own_work(file.path());
+    });
+}
+
 bool is_users_own_enquiry() {
-    return std::ranges::all_of(files_of_text(), is_users_own_work);
+    return are_users_own(files_of_text());
 }
 
 // A server's groups needn't be those of here, so its file is judged by its mode alone.
@@ -40,11 +50,12 @@ static bool may_all(const file_writers& authors, object_info& object, mode_t use
 
 void check_for_authors(bool (*is_changed)(const query_object& object)) {
     if (enquiry.statement().kind == statement_kind::select) return;
-    const std::set<std::string> files = files_of_text();
-    if (std::ranges::all_of(files, is_users_own_work)) return;
+    const std::vector<held_file> files = files_of_text();
+    if (are_users_own(files)) return;
     file_writers authors;  // any of them could have exchanged it after it was read, or before
-    bool are_known = true;
-    for (const std::string& file : files) are_known = are_known && authors.add_file_and_all_above(file);
+    bool are_known = !files.empty();
+    for (const held_file& file : files)
+        are_known = are_known && authors.add(file.file.get()) && authors.add_file_and_all_above(file.name);
     for (const query_object& object : enquiry.objects)
         if (!are_known || !may_all(authors, *object.file, is_changed(object) ? S_IWOTH : S_IROTH))
             fail("Others may have written this enquiry, who have no right to '" + object.layout.name + "'");
