@@ -97,8 +97,8 @@ static void load_command_line(op_link routine, scr_frame& frame) {
                 const bool may_be_cut = called_program() && word.is_value;  // as a SET cuts a number
                 if (!may_be_cut &&
                     (is_cut(word.text, field.desc) || !fits_field(word.text, field.link, word.is_value)))
-                    miscerror("Value out of range for field: %s (%s)",
-                              std::string(field_name(field.link)).c_str(), word.text.c_str());
+                    miscerror("Value out of range for field: %s",  // `PARAMETERS` shows it to whom it may
+                              std::string(field_name(field.link)).c_str());
                 push_word(word.text, field.desc, field.type);
             }
             store(to, field.desc, field.type);

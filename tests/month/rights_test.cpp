@@ -2356,7 +2356,10 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
                      "earns4711");
         EXPECT_EQ(site().as("ann", "grep -c 4711 ../lib/error.log; true"), logged);
     }
-    site().run("chmod 666 ../lib/error.log; rm notes.*");
+    site().run("cd ../lib && : > error.log && chmod 666 error.log");
+    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 twice 'too long: 4711' 2>&1; true"), "too long: 4711");
+    EXPECT_EQ(site().as("ann", "grep given ../lib/error.log"), "Value out of range for field: given\n");
+    site().run("rm notes.*");
 }
 
 // With a group that he shares with the others, his umask opens his files to them, but not the way there.
