@@ -1,6 +1,7 @@
 // zorroll: undoes the transactions that a crash has left open, brings a restored backup up to date from the
 // log, or keeps a mirror of another machine. The rules are in recovery.h, the operator's part in
 // docs/operator/recovery.md.
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -11,6 +12,7 @@
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/databases.h"
@@ -95,7 +97,7 @@ static void work_on_one_log() {
          std::string(" finished! - zorroll.log created"));
 }
 
-static void look_at_log() {
+static void tell_end_of_log() {
     const std::string used = log_of_current_directory();
     if (used.empty()) refuse("No transaction log gets the changes in this directory");
     if (options.log.empty()) options.log = used;
@@ -108,6 +110,17 @@ static void look_at_log() {
     tr_log_close();
     shared_log log;
     if (log_open(log, options.log)) tell_log_end(log);
+}
+
+// A clerk may own the .zor_db of the directory. He can stop a process that works with his rights, but not a
+// backup of root's.
+static void look_at_log() {
+    const pid_t child = geteuid() == 0 ? fork() : 0;
+    if (child == 0) return tell_end_of_log();
+    int status = -1;
+    while (child > 0 && wait_for_users_child(child, status) < 0 && errno == EINTR) serve_signals();
+    if (child < 0 || !WIFEXITED(status)) refuse("The process that looks at the log was ended");
+    end_run(WEXITSTATUS(status));
 }
 
 int main(int count, char** arguments) {
