@@ -515,6 +515,8 @@ TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
         EXPECT_NE(sent.find("Content-Transfer-Encoding: quoted-printable\n\n"), sent.npos) << sent;
         EXPECT_EQ(decode_quoted_printable(sent.substr(sent.find("\n\n") + 2)), body + "\nBob\n");
     }
+    ASSERT_TRUE(write_mail("bob", "@b.org", "Subject: a\nContent-Type: text/html\n\n<p>\u00FC</p>\n", false));
+    EXPECT_NE(got(sendmaildir + ".got").find("Content-Type: text/html; charset=utf-8\n"), std::string::npos);
 
     put(root + "mail/bob", "Forward to carl\n");
     ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));

@@ -110,9 +110,12 @@ static std::string for_other_programs(std::string_view text) {
     message += text.substr(header_of(text).size());
     const std::string body(body_of(message));
     mime_header header = plain_text_header(body);
+    if (is_mime_message(message) || header.encoding == encoding_7bit) return message;
     // Scripts send web pages with a type alone.
-    const bool is_described = is_ascii(body) && !get_unfolded_field(message, "content-type", arpa_any).empty();
-    if (is_mime_message(message) || is_described || header.encoding == encoding_7bit) return message;
+    const content_type stated =
+        arpa_mime_ctype_line(get_unfolded_field(message, "content-type", arpa_mime_ctype));
+    if (!stated.type.empty() && stated.type != "text") return message;
+    header.subtype_name = stated.subtype;
     message.resize(message.size() - body.size());
     message += encoded_content(body, header.encoding);
     header.with_version = true;
