@@ -317,7 +317,7 @@ TEST(shown_records, are_next_behind_a_removed_one_whatever_the_steps_between_loo
     leave(user);
 }
 
-TEST(shown_records, are_new_ones_also_where_others_have_the_same_key) {
+TEST(shown_records, are_the_users_own_also_where_others_have_the_same_key) {
     const std::string people = R"(
         OBJECT people TYPE INDEXED FILE "people" RECORD code PIC 99 town PIC X(4) age PIC 99 END-RECORD
         KEY code UNIQUE KEY town )";
@@ -328,19 +328,25 @@ TEST(shown_records, are_new_ones_also_where_others_have_the_same_key) {
         EXTRACT people DETAIL MESSAGE code town age END-EXTRACT END-PROCEDURE)");
     shop.run("zorcmp -l -n create list && zorspl -b 0 create");
     const std::string before = shop.run_batch("list"), list = " REVIEW OCCURS 6 REVIEW-FROM-START";
-    for (const std::string& clauses :
-         {std::string("PRIMARY people ON INDEX 2"), "PRIMARY people ON INDEX 2" + list,
-          "PRIMARY people ON INDEX 2 SAME town" + list,
-          std::string("SELECT * FROM people ORDER BY town FOR UPDATE"),
-          "SELECT * FROM people ORDER BY town FOR UPDATE" + list}) {
-        SCOPED_TRACE(clauses);
+    const std::string by_town = "PRIMARY people ON INDEX 2",
+                      sorted = "SELECT * FROM people ORDER BY town FOR UPDATE";
+    const std::string get = "SAVE people GET people KEY IS 3 RESTORE people REFRESH DATA",
+                      select = "SELECT * FROM people DETAIL END-SELECT REFRESH DATA";
+    const struct {
+        std::string clauses, looks;
+    } screens[] = {{by_town, ""},         {by_town + list, ""}, {by_town + " SAME town" + list, ""},
+                   {sorted, ""},          {sorted + list, ""},  {by_town, get},
+                   {by_town + list, get}, {by_town, select},    {"PRIMARY people", select}};
+    for (const auto& [clauses, looks] : screens) {
+        SCOPED_TRACE(clauses + " " + looks);
         shop.write_file("main.spl",
                         people + "PROCEDURE main SET town = 'beta' DO them END-PROCEDURE SCREEN them " +
                             clauses + R"( ALLOW search entry correct duplicate remove
             DETAIL
                 ACCEPT code @ 3,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
                 ACCEPT town @ 3,20 ACCEPT age @ 3,30
-                CONFIRM END-CONFIRM
+                CONFIRM CONFIRMED )" +
+                            looks + R"( END-CONFIRM
             END-SCREEN
         )");
         shop.run("zorcmp -ln main");
@@ -348,6 +354,7 @@ TEST(shown_records, are_new_ones_also_where_others_have_the_same_key) {
         user.wait_for("beta");
         for (const std::string& key : {down + "d9\r\r55\ry\r", "e9\rbeta\r55\ry\r" + cancel}) {
             press(user, key, "55");
+            press(user, "c\r66\ry\r", "66");
             press(user, "c\r77\ry\r", "77");
             user.type("ry\r");
             user.wait_until_gone("77");

@@ -220,8 +220,12 @@ static void refresh_data(op_link routine) {
     if (has_review(routine) && !only_enters(scr->mode_flags()) && !has_current_row(routine))
         return;  // an empty list has no line for what stands in the fields
     const int entered = scr->flags & frame_stored ? 0 : scr->mode_flags() & input_modes;
-    // Another file's values may have come into its fields, also into those of its key.
-    if (entered == 0 && running_step && running_step->frame == scr) give_back_reads(*running_step);
+    // The program may have looked at other records through the screen's object, and another file's values may
+    // have come into its fields, also into those of its key.
+    if (entered == 0 && running_step && running_step->frame == scr) {
+        if (!is_led_away(*running_step)) return_to_own_record(*running_step, true);
+        give_back_reads(*running_step);
+    }
     if (has_review(routine) && entered == 0) return show_current_line(routine);
     // A new record is in no file yet.
     if (has_review(routine) || entered == mode_rec::entry) return void(show_detail(routine));
