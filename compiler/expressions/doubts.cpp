@@ -91,7 +91,8 @@ void check_moments(column_type a, column_type b, std::string_view name) {
 void check_moments_in_enquiry(word_id operation, column_type left, column_type right) {
     constexpr word_id comparisons[] = {kw_equal,         kw_not_equal,  kw_greater_sign, kw_less_sign,
                                        kw_greater_equal, kw_less_equal, kw_between,      kw_in};
-    if (!of_program() && std::ranges::count(comparisons, operation) > 0) check_moments(left, right, word);
+    if (of_program() || std::ranges::count(comparisons, operation) == 0) return;
+    if (const char* const fault = unit_fault(left, right)) warn_msg(fault, word);
 }
 
 namespace {

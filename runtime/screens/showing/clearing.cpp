@@ -224,7 +224,8 @@ static void refresh_data(op_link routine) {
     // have come into its fields, also into those of its key.
     if (entered == 0 && running_step && running_step->frame == scr) {
         const record_place& own = running_step->own.place;
-        const bool may_be_gone = own.object && own.object->count.deletes != own.used.deletes;
+        const bool may_be_gone = (scr->mode_flags() & mode_rec::remove) ||
+                                 (own.object && own.object->count.deletes != own.used.deletes);
         if (!may_be_gone && !is_led_away(*running_step)) return_to_own_record(*running_step, true);
         give_back_reads(*running_step);
     }
