@@ -1575,8 +1575,8 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
         EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
                      "Others may have written");
     // Or her own, when it has been read.
-    site().as("carl", "mkdir -m 700 ~/kept; echo 'delete from notes' > ~/kept/tidy.enq");
-    site().as("ann", R"(mkdir read; cp tidy.enq read; ln -s ~carl/kept next)");
+    site().as("carl", "mkdir -m 700 ~/shut_off; echo 'delete from notes' > ~/shut_off/tidy.enq");
+    site().as("ann", R"(mkdir read; cp tidy.enq read; ln -s ~carl/shut_off next)");
     site().as("carl", R"(echo "#include \"$PWD/read/tidy.enq\"" > ~/reads.enq)");
     site().run(R"(mv ../bin/zorpp ../bin/kept; cat > ../bin/zorpp << 'END'
 #!/bin/sh
@@ -1588,7 +1588,7 @@ END
                      "Others may have written");
         site().run("mv -T read next && mv -T hers read");
     }
-    site().run("mv ../bin/kept ../bin/zorpp; rm -r read next ../home/carl/kept ../home/carl/reads.enq");
+    site().run("mv ../bin/kept ../bin/zorpp; rm -r read next ../home/carl/shut_off ../home/carl/reads.enq");
     // Nor by taking the place of what a run keeps there.
     terminal ann = site().at_terminal("ann", "sh -c 'while cp tidy.enq t; do mv -f t Spreproc; done'");
     EXPECT_EQ(site().as("carl", R"(echo 'select words from notes' > ~/own.enq
