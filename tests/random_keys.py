@@ -1,4 +1,4 @@
-#!/usr/bin/env python3
+#!/usr/bin/env -S python3 -B
 """Seeded random objects, whose keys have several fields of all types, up and down, and random GETs by parts of these
 keys, neighbours, loops, changes and roll-backs, against a sorted list.
 
@@ -7,11 +7,11 @@ keys, neighbours, loops, changes and roll-backs, against a sorted list.
 TALVEN names the installation; SEED is the first object's. With ZORSERVER=HOST the files are on that file server.
 """
 import copy
-import os
 import random
-import subprocess
 import sys
 import tempfile
+
+from random_programs import run, seeds
 
 WORDS = ["a", "ab", "abc", "a b", " a", "b", "Z", "zz", "~"]
 AMOUNTS = [-70000.25, -1.5, -0.5, 0, 0.5, 0.75, 300]
@@ -222,17 +222,6 @@ class Program:
         self.current = None
 
 
-def run(work, command, *arguments):
-    environment = dict(os.environ)
-    if server := environment.get("ZORSERVER"):
-        environment["ZORSERVER"] = f"{server}:{work}"
-    done = subprocess.run([f"{environment['TALVEN']}/bin/{command}", *arguments], cwd=work, text=True, timeout=60,
-                          env=environment, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
-    if command == "zorcmp" and done.returncode != 0:
-        sys.exit(f"{arguments[-1]} doesn't compile:\n{done.stdout[-2000:]}")
-    return done.stdout
-
-
 def check(seed, kind):
     program = Program(seed, kind)
     with tempfile.TemporaryDirectory() as work:
@@ -249,10 +238,7 @@ def check(seed, kind):
 
 
 def main():
-    if not os.environ.get("TALVEN"):
-        sys.exit(77)
-    first = int(os.environ.get("SEED", 1))
-    for seed in range(first, first + int(sys.argv[1] if len(sys.argv) > 1 else 6)):
+    for seed in seeds():
         check(seed, ["INDEXED", "INDEXED", "MEMORY"][seed % 3])
 
 

@@ -1,4 +1,4 @@
-#!/usr/bin/env python3
+#!/usr/bin/env -S python3 -B
 """Seeded random EXTRACT and SELECT loops whose bodies use the files that they read, directly, in routines, in a library
 and in called programs, against a model of what the handbook promises of loops. Then random GETs, POSITIONs and changes without a
 loop, against what it promises of an object's place in its file.
@@ -9,12 +9,12 @@ TALVEN names the installation; SEED is the first program's. With ZORSERVER=HOST 
 """
 import copy
 import functools
-import os
 import pathlib
 import random
-import subprocess
 import sys
 import tempfile
+
+from random_programs import run, seeds
 
 FILES = """FIELD k PIC 999 TYPE ZONED FIELD g PIC 9 TYPE ZONED FIELD v PIC 999 TYPE ZONED FIELD c PIC 9
 OBJECT t TYPE KIND FILE "t" RECORD k g v END-RECORD KEYS
@@ -592,17 +592,6 @@ def compiled_others(kind):
         return {name: pathlib.Path(work, f"{name}.op6").read_bytes() for name in OTHERS}
 
 
-def run(work, command, *arguments):
-    environment = dict(os.environ)
-    if server := environment.get("ZORSERVER"):
-        environment["ZORSERVER"] = f"{server}:{work}"
-    done = subprocess.run([f"{environment['TALVEN']}/bin/{command}", *arguments], cwd=work, text=True, timeout=60,
-                          env=environment, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
-    if command == "zorcmp" and done.returncode != 0:
-        sys.exit(f"{arguments[-1]} doesn't compile:\n{done.stdout[-2000:]}")
-    return done.stdout
-
-
 def check(seed, kind):
     text, expected, ends = program(seed, kind)
     with tempfile.TemporaryDirectory() as work:
@@ -909,10 +898,7 @@ def check_places(seed, kind):
 
 
 def main():
-    if not os.environ.get("TALVEN"):
-        sys.exit(77)
-    first = int(os.environ.get("SEED", 1))
-    for seed in range(first, first + int(sys.argv[1] if len(sys.argv) > 1 else 6)):
+    for seed in seeds():
         check(seed, ["TEXT", "INDEXED", "MEMORY", "INDEXED"][seed % 4])
         check_places(seed, ["INDEXED", "MEMORY"][seed % 2])
 
