@@ -154,11 +154,11 @@ static void statement(word_id keyword) {
     reject(ce_statement_unknown);
 }
 
-// The line of a group shows its subtotal where nothing else breaks the group.
+// The line of a group shows its subtotal where nothing else breaks the group. A sum WITHIN limits is of many.
 static void mark_subtotals_in_lines() {
     for (const subtotal_node& node : section.subtotals)
-        node.column->shows_subtotal =
-            section.unique_records && !node.column->suppressed && node.breaks == section.record_set;
+        node.column->shows_subtotal = section.unique_records && !node.column->suppressed &&
+                                      node.limits.empty() && node.breaks == section.record_set;
 }
 
 // Without a source the extract is listed as it is. One that exists asks for more than that.

@@ -157,6 +157,8 @@ class Lists(unittest.TestCase):
             ('suppress shop qty price total price subtotal qty with breaks area within "s"',
              'north/north/north/qty = 300/south/qty = 700/Total price = 13.75'),
             ('suppress price unique record on area subtotal qty with breaks area total qty', 'north b 300/south b 700/----/1000'),
+            ('suppress area shop price unique record on qty subtotal qty with breaks qty within 125',
+             '50/120/----/170/130/700/----/830'),
             ('suppress area shop qty price total qty', '/Total qty = 1000'),
             ('suppress area shop price set part = qty / 1000000 suppress part subtotal qty with breaks part',
              '50/120/130/----/300/700/----/700'),
