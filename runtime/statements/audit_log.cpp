@@ -32,7 +32,6 @@ namespace {
 
 enum change_kind { inserted = 7, updated = 8, deleted = 9 };
 constexpr std::size_t longest_name = 30;
-constexpr std::size_t longest_value = 99;
 // What one record of the transaction log takes.
 constexpr std::size_t longest_write = tr_max_record - tr_image_record::image;
 
@@ -53,14 +52,8 @@ static audited_object& audited(const object_info& object, const char* asked_by) 
 // --- the text of an entry
 
 static std::string shown_value(const object_field& field, const std::uint8_t* value) {
-    if (!is_numeric(field.desc)) {
-        const auto length = std::min<std::size_t>(field.desc, longest_value);
-        return std::string(
-            strip_trail(fmt_alpha(text_view(value, static_cast<int>(length)), static_cast<int>(length))));
-    }
     const std::string text = fmt_fld(value, field.desc, field.type);
-    return std::string(
-        strip_trail(std::string_view(text).substr(std::min(text.find_first_not_of(' '), text.size()))));
+    return std::string(strip_trail(is_numeric(field.desc) ? without_leading_blanks(text) : text));
 }
 
 static std::string header_lines(const object_info& object, char letter, const std::uint8_t* record) {
