@@ -86,6 +86,19 @@ TEST(customised_entry, triggers_give_values_and_refuse_them) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n 40           8\n");
 }
 
+TEST(customised_entry, a_trigger_s_answer_that_is_too_long_ends_in_a_whole_letter) {
+    customers shop(0, form);
+    shop.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    shop.compile("home", "PROCEDURE main RETURNING place PIC X(20) SET place = 'PΑΘΗΝΑ' END-PROCEDURE");
+    terminal user = start_with(
+        shop, {{"trigger", "name = town", "trigger_point = before_accept", "type = talven", "run = home"}});
+    user.wait_for("Entry");
+    press(user, "e30\r", "PΑΘΗ");
+    press(user, "\r7\r" + cancel, "Enter values");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 30 PΑΘΗ   7\n");
+}
+
 TEST(customised_entry, the_finish_key_takes_what_a_help_trigger_has_given) {
     customers shop(2, form);
     shop.compile("pick", "PROCEDURE main RETURNING picked PIC 99 SET picked = 20 END-PROCEDURE");

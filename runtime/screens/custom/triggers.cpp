@@ -12,6 +12,7 @@
 #include "display/client/client_info.h"
 #include "display/client/services.h"
 #include "display/process/child_process.h"
+#include "lib/character_columns.h"
 #include "lib/file_contents.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
@@ -130,7 +131,8 @@ class return_file_of_trigger {
         constexpr std::size_t longest = 511;
         const std::string text = file_contents(name).value_or("");
         if (text.empty()) return std::nullopt;
-        return text.substr(0, std::min(text.find_first_of("\r\n"), longest));
+        return std::string(
+            fitting_text(std::string_view(text).substr(0, text.find_first_of("\r\n")), longest));
     }
 
   private:
@@ -271,7 +273,7 @@ cust_entry* find_accept_trigger(scr_cust* screen, const accept_desc& field, cust
 static std::string as_typed(op_link field, const std::string& answer) {
     const field_desc desc = descriptor(field);
     const column_type type = type_letter(field);
-    if (!is_numeric(desc)) return answer.substr(0, desc);
+    if (!is_numeric(desc)) return std::string(fitting_text(answer, desc));
     if (!is_moment(type) || !fits_field(answer, field)) return answer;
     push_word(answer, desc, type);
     return std::string(trimmed(fmt_val(stack[sp--].number, desc, type)));
