@@ -140,7 +140,7 @@ static std::string one_line(std::string_view text) {
 static int head_sf(spool_ctx& report, di_text given_title) {
     constexpr std::size_t longest_title = 59, access_list = 80;
     const std::string title = one_line(given_title);
-    report.title = fitting_text(title, longest_title);
+    report.title = text_in_columns(title, longest_title);
     report.form_type = one_line(report.form_type);
     if (report.is_xml()) return begin_xml(report, given_title.given() ? di_text(title) : di_text());
     if (!has_text_head(report)) return 0;

@@ -124,7 +124,7 @@ int xml_set_section(spool_ctx& report, std::string_view path, const section_styl
     section.sect_flags |= style.flags & section_closed ? section_closed : style.flags & section_open;
     if (style.colours.foreground) section.colours.foreground = style.colours.foreground;
     if (style.colours.background) section.colours.background = style.colours.background;
-    if (section.class_name.empty()) section.class_name = style.class_name.substr(0, longest_name);
+    if (section.class_name.empty()) section.class_name = text_in_columns(style.class_name, longest_name);
 
     if (section.line_state == xml_section::line_empty && !(report.flags & sf_keep_sections) &&
         lies_within(report.sections->open_path, section.path))
@@ -231,7 +231,7 @@ int print_sf_xml(spool_ctx& report, const xml_value& value) {
     if (section.line_state == xml_section::line_empty) section.line_state = xml_section::line_entered;
     report.flags &= ~sf_page_fresh;
 
-    const std::string_view name = fitting_text(value.name, longest_name);
+    const std::string_view name = text_in_columns(value.name, longest_name);
     xml_field_lines& lines = lines_of_field(section, name);
     if (!note_line(section, lines, value)) return -1;
     const bool is_literal = value.flags & xml_literal;
