@@ -42,10 +42,9 @@ static void local_dir(int at, int) {
 }
 
 static void start_dir_search(int at, int) {
-    constexpr std::size_t longest_pattern = 99;
     file_search = {};
     std::string directory(strip_trail(text_to_nul(at)));
-    std::string wanted(strip_trail(text_to_nul(at + 1, longest_pattern)));
+    std::string wanted(strip_trail(text_to_nul(at + 1)));
     const bool started = set_search(directory, wanted) == 0;
     if (started)
         file_search = {.started = true, .directory = std::move(directory), .pattern = std::move(wanted)};
