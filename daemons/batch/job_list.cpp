@@ -59,10 +59,12 @@ class job_list {
 
 static std::string command_text(const std::vector<std::string>& arguments) {
     constexpr std::size_t longest = 50;
+    constexpr int room = line_width - command_column;
     std::string text;
     for (const std::string& argument : arguments) {
-        const std::string shown = printable(argument).substr(0, longest);
-        if (command_column + text.size() + shown.size() > line_width) break;
+        const std::string whole = printable(argument);
+        const std::string_view shown = text_in_columns(whole, longest);
+        if (text_columns(text) + text_columns(shown) > room) break;
         if (!shown.empty()) text.append(shown) += ' ';
     }
     return text;
@@ -88,7 +90,7 @@ static void print_job(job_list& list, const found_job& job) {
                 : state == job_active ? "Active"
                                       : "Held until",
                 time.substr(std::min<std::size_t>(4, time.size()), 12), text_format("%2d", job.name.priority),
-                owner ? owner->name.substr(0, 8) : std::to_string(job.status.st_uid),
+                owner ? std::string(text_in_columns(owner->name, 8)) : std::to_string(job.status.st_uid),
                 content.kind == 's'   ? "Program"
                 : content.kind == 'q' ? "Query"
                 : content.kind == 'c' ? "Command"
