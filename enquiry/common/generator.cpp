@@ -234,7 +234,6 @@ report_link& drill_link(std::string_view name, std::string_view drill_text) {
 }
 
 std::string drill_value(const std::uint8_t* field, field_desc desc, column_type type) {
-    if (!is_numeric(desc)) desc = std::min<field_desc>(desc, report_link::longest_text);
     std::string value = fmt_fld(field, desc, type);
     return strip_trail(value);
 }

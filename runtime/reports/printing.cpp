@@ -65,10 +65,7 @@ static report_link* find_drill_def(spool_ctx& report, const print_item& item) {
         link->value_field = field_named(get(head, op_header::h_fields), link->other_name);
     }
     if (const op_link other = link->value_field) {
-        const field_desc desc = descriptor(other);
-        const field_desc shown =
-            is_numeric(desc) ? desc : std::min<field_desc>(desc, report_link::longest_text);
-        link->value = fmt_fld(field_addr(nullptr, other, 0, 0), shown, type_letter(other));
+        link->value = fmt_fld(field_addr(nullptr, other, 0, 0), descriptor(other), type_letter(other));
         strip_trail(link->value);
     }
     return link;
