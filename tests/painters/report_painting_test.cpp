@@ -216,6 +216,15 @@ TEST_F(report_painting, a_text_is_as_long_as_its_columns) {
     EXPECT_EQ(save(user), source("Συμβόλαιο ακινήτου"));
 }
 
+TEST_F(report_painting, a_value_follows_a_text_s_last_letter) {
+    need_dictionary();
+    book.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    terminal user =
+        open("test.spl", "FIELD n PIC 99\nPROCEDURE main\n  PRINT \"Сумма\" n \"|\"\nEND-PROCEDURE\n");
+    user.wait_for(canvas);
+    user.wait_for("Сумма __ |");
+}
+
 TEST_F(report_painting, a_wide_letter_needs_two_columns) {
     need_dictionary();
     book.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");

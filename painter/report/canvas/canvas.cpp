@@ -104,7 +104,7 @@ column_letter letter_at(int row, int column) {
     const canvas_cell object = cell_at(row, column);
     if (object.kind != literal_kind) return object.kind == expression_kind ? U'_' : 0;
     const pnt_line& literal = painted.sline[object.number];
-    // As on paper, blanks follow a text for the further bytes of its letters.
+    // As on paper, blanks follow a text whose marks have columns of their own.
     const std::u32string letters = letters_of(literal.text);
     const auto at = static_cast<std::size_t>(column - literal.column);
     return at >= letters.size() || letters[at] == U'\t' ? U' ' : letters[at];

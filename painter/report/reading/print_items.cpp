@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "language/compile_messages.h"
+#include "lib/letters.h"
 #include "lib/values/value_format.h"
 #include "painter/common/parse_errors.h"
 #include "painter/common/text/reader.h"
@@ -113,7 +114,7 @@ static bool dis_expr(const outline& text, const item& words, int index, layout_p
 
     const int column = clauses.column.value_or(place.column + 1);
     const int own_width =
-        literal ? static_cast<int>(literal->text.size()) : dispsize(expression.desc, expression.type);
+        literal ? needed_columns(literal->text) : dispsize(expression.desc, expression.type);
     const int width = clauses.picture.size > 0 ? clauses.picture.size : own_width;
     const placed_item where{.row = place.row,
                             .column = options.margin + column - 1,
