@@ -47,9 +47,19 @@ static std::optional<encoded_word> take_encoded_word(std::string_view& text) {
                         is_base64 ? decode_base64_lines(content) : decode_quoted_printable(content)};
 }
 
+// A program or a tool may have cut one letter in half: the others must stay readable.
+static bool is_mostly_utf8(std::string_view text) {
+    std::ptrdiff_t more_letters = 0;
+    for (std::size_t bytes; !text.empty(); text.remove_prefix(bytes)) {
+        bytes = first_utf8_letter(text).bytes;
+        more_letters += bytes > 1 ? 1 : text[0] & 0x80 ? -1 : 0;
+    }
+    return more_letters > 0;
+}
+
 // In Latin-1 the data's euro sign would be an invisible character.
 const char* charset_of(std::string_view text) {
-    if (is_utf8(text)) return "utf-8";
+    if (is_utf8(text) || (_multi_byte_data == 'M' && is_mostly_utf8(text))) return "utf-8";
     return text.find('\x80') == text.npos ? "iso-8859-1" : "windows-1252";
 }
 

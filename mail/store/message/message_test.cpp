@@ -105,6 +105,12 @@ TEST(mime, a_text_beyond_ascii_says_its_code) {
     }
 }
 
+TEST(mime, one_half_letter_leaves_the_others_readable) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    EXPECT_STREQ(plain_text_header("Łódź \xc5").charset, "utf-8");
+    EXPECT_STREQ(plain_text_header("M\xfcller \xc9\xbb \xe9").charset, "iso-8859-1");  // an old list
+}
+
 TEST(charsets, letters_of_any_mail_program_become_those_of_the_data) {
     const struct {
         std::string text, charset, latin_1, utf_8;
