@@ -15,6 +15,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/scroll_log.h"
 #include "display/display.h"
+#include "lib/character_columns.h"
 #include "lib/descriptor.h"
 #include "lib/file_writers.h"
 #include "lib/open_to_others.h"
@@ -225,7 +226,7 @@ static void print_error_key(const object_info& object, bool is_for_log) {
             const object_field* const field = object.layout.find(part.field);
             if (!field) continue;
             std::string value = fmt_fld(object.record() + field->offset, field->desc, field->type);
-            if (!is_numeric(field->desc)) value.resize(std::min<std::size_t>(value.size(), 49));
+            if (!is_numeric(field->desc)) value.resize(text_in_columns(value, 49).size());
             error_line(1, std::string(field->name) + ": " + value);
         }
     }
