@@ -167,28 +167,13 @@ static bool copy_text(const field_link& link, const std::uint8_t* from, std::uin
     return link.from.size <= link.to.size || strip_trail(text).size() <= link.to.size;
 }
 
-// A moment as another type holds it, or 0. What has no time of day begins at midnight.
-static double moment_as(column_type to, double value, column_type from) {
-    if (value == 0 || from == column_type::time) return 0;  // of which day?
-    auto local = static_cast<std::int64_t>(value);
-    if (from == column_type::date) local = (local - day_of_1970) * seconds_per_day;
-    if (from == column_type::date_time) local = to_local_time(local);
-    if (to == column_type::time) return static_cast<double>(local % seconds_per_day);
-    const bool is_day = to == column_type::date;
-    const std::int64_t moment = is_day                         ? local / seconds_per_day + day_of_1970
-                                : to == column_type::date_time ? to_utc(local)
-                                                               : local;
-    const bool fits = local > 0 && moment > 0 && moment <= (is_day ? last_day_number : UINT32_MAX);
-    return fits ? static_cast<double>(moment) : 0;
-}
-
 // These are false when the value has changed on its way.
 static bool copy_moment(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
     double value = 0;
     get_val(from, link.from.desc, value);
-    const double moment = moment_as(link.to.type, value, link.from.type);
+    const double moment = to_moment(read_clock(value, link.from.type), link.to.type);
     store_val(moment, link.to.desc, to);
-    return moment_as(link.from.type, moment, link.to.type) == value;
+    return to_moment(read_clock(moment, link.to.type), link.from.type) == value;
 }
 
 static bool copy_value(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {

@@ -115,8 +115,8 @@ static bool has_no_text(const object_field& field, const std::uint8_t* record) {
         if (fmt_fld(record + at, field.desc, field.type).find('?') != std::string::npos) return true;
         double moment = 0;
         get_val(record + at, field.desc, moment);
-        const auto seconds = static_cast<std::int64_t>(moment);
-        if (field.type == column_type::date_time && to_utc(to_local_time(seconds)) != seconds) return true;
+        if (field.type == column_type::date_time && comes_again(static_cast<std::int64_t>(moment)))
+            return true;
     }
     return false;
 }

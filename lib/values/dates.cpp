@@ -124,6 +124,28 @@ std::int64_t to_utc(std::int64_t local) {
     return to_local_time(as_before) != local && to_local_time(as_after) == local ? as_after : as_before;
 }
 
+bool comes_again(std::int64_t moment) {
+    return to_utc(to_local_time(moment)) != moment;
+}
+
+clock_reading read_clock(double value, column_type type) {
+    const std::int64_t number = double2ulong(value);
+    if (type == column_type::date) return {.day = static_cast<std::int32_t>(number)};
+    if (type == column_type::time) return {.time = static_cast<std::int32_t>(number)};
+    const std::int64_t local = type == column_type::date_time && number != 0 ? to_local_time(number) : number;
+    if (local <= 0) return {};
+    return {.day = static_cast<std::int32_t>(local / seconds_per_day) + day_of_1970,
+            .time = static_cast<std::int32_t>(local % seconds_per_day)};
+}
+
+double to_moment(const clock_reading& clock, column_type type) {
+    if (type == column_type::time) return clock.time;
+    if (type == column_type::date) return clock.day > last_day_number ? 0 : clock.day;
+    const std::int64_t local = (std::int64_t{clock.day} - day_of_1970) * seconds_per_day + clock.time;
+    const std::int64_t seconds = local > 0 && type == column_type::date_time ? to_utc(local) : local;
+    return seconds <= 0 || seconds > UINT32_MAX ? 0 : static_cast<double>(seconds);
+}
+
 std::int64_t ztime() {
     return std::time(nullptr) + tz_offset();
 }

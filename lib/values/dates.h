@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "lib/values/column_type.h"
+
 struct calendar_date {
     int day;
     int month;  // 1 to 12
@@ -67,6 +69,17 @@ std::int32_t tz_offset();  // local time minus UTC in seconds, now
 // that the clocks leave out counts on from before.
 std::int64_t to_local_time(std::int64_t moment);
 std::int64_t to_utc(std::int64_t local);
+// Whether its local time, to which the clocks have gone back, means another one.
+bool comes_again(std::int64_t moment);
+
+// What clocks and calendars here show at a date, time or date-time. 0 stands for a part that it lacks.
+struct clock_reading {
+    std::int32_t day = 0;   // its number
+    std::int32_t time = 0;  // of day, in seconds
+};
+clock_reading read_clock(double value, column_type type);
+// As a value of the type; 0 when it has none.
+double to_moment(const clock_reading& clock, column_type type);
 
 // The nearest integer, halves away from zero, where a fraction from 0.49999998 counts as a half. 0 beyond 32
 // bits.

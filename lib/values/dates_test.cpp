@@ -186,6 +186,37 @@ TEST(dates, each_moment_has_the_offset_of_its_own_day) {
     tzset();
 }
 
+TEST(dates, a_moment_becomes_one_of_another_type) {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    using enum column_type;
+    const double day = checkdate("9/7/2026"), midnight = check_date_time("9/7/2026"), hour = 3600;
+    const struct {
+        column_type from;
+        double value;
+        column_type to;
+        double becomes;
+    } cases[] = {
+        {date, day, date_time, midnight - 2 * hour},
+        {date, day, local_date_time, midnight},
+        {date, day, column_type::time, 0},
+        {date_time, midnight - 1 * hour, date, day},
+        {date_time, midnight - 1 * hour, column_type::time, hour},
+        {date_time, midnight, local_date_time, midnight + 2 * hour},
+        {local_date_time, midnight + hour, date_time, midnight - hour},
+        {local_date_time, UINT32_MAX, date, 0},
+        {column_type::time, hour, date, 0},
+        {column_type::time, hour, date_time, 0},
+        {date, 5, date_time, 0},
+        {date_time, 0, local_date_time, 0},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(to_moment(read_clock(c.value, c.from), c.to), c.becomes)
+            << static_cast<char>(c.from) << c.value << static_cast<char>(c.to);
+    unsetenv("TZ");
+    tzset();
+}
+
 TEST(dates, almost_a_half_rounds_away_from_zero) {
     EXPECT_EQ(double2long(2.5), 3);
     EXPECT_EQ(double2long(-2.5), -3);

@@ -76,30 +76,25 @@ static void julian_to_date(int at, int) {
     give_copy(at, fmt_val(stack[at].number, fd_float, column_type::date));
 }
 
-// From a date and a time of day, which the flag says are local and become UTC.
-static void date_time(int at, int) {
-    constexpr std::int64_t last_day = UINT32_MAX / seconds_per_day;
-    const std::int64_t days = std::int64_t{whole_number(at)} - day_of_1970, time = whole_number(at + 1);
-    std::int64_t seconds = 0;
-    if (time >= 0 && time < seconds_per_day && days > 0 && days <= last_day) {
-        seconds = days * seconds_per_day + time;
-        if (whole_number(at + 2) != 0) seconds = to_utc(seconds);
-        if (seconds > UINT32_MAX) seconds = 0;
-    }
-    give_number(at, static_cast<double>(seconds), desc_time, column_type::date_time);
+// In Greenwich, as a DATE-TIME has it, or as clocks here show it.
+static column_type zone_type(int flag) {
+    return whole_number(flag) != 0 ? column_type::date_time : column_type::local_date_time;
 }
-// 0 stays 0: no date-time.
-static std::uint32_t moment(int at) {
-    const std::uint32_t seconds = double2ulong(stack[at].number);
-    const bool is_local = seconds == 0 || whole_number(at + 1) == 0;
-    return is_local ? seconds : static_cast<std::uint32_t>(to_local_time(seconds));
+static void date_time(int at, int) {
+    constexpr int last_day = day_of_1970 + static_cast<int>(UINT32_MAX / seconds_per_day);
+    const clock_reading clock{.day = whole_number(at), .time = whole_number(at + 1)};
+    const bool fits =
+        clock.time >= 0 && clock.time < seconds_per_day && clock.day > day_of_1970 && clock.day <= last_day;
+    give_number(at, fits ? to_moment(clock, zone_type(at + 2)) : 0, desc_time, column_type::date_time);
+}
+static clock_reading clock_at(int at) {
+    return read_clock(stack[at].number, zone_type(at + 1));
 }
 static void date_from_date_time(int at, int) {
-    const bool none = double2ulong(stack[at].number) == 0;
-    give_number(at, none ? 0 : moment(at) / seconds_per_day + day_of_1970, desc_date, column_type::date);
+    give_number(at, clock_at(at).day, desc_date, column_type::date);
 }
 static void time_from_date_time(int at, int) {
-    give_number(at, moment(at) % seconds_per_day, desc_time, column_type::time);
+    give_number(at, clock_at(at).time, desc_time, column_type::time);
 }
 
 // Of a time of day or a date-time, which may need all of 32 bits.

@@ -21,28 +21,9 @@ static bool has(std::string_view text, std::string_view any_of) {
     return text.find_first_of(any_of) != text.npos;
 }
 
-namespace {
-
-// A date and a time of day, as far as the type has them, in local time.
-struct moment {
-    std::int32_t day = 0, time = 0;
-};
-
-}  // namespace
-
-static moment moment_of(std::int64_t value, column_type type) {
-    const auto day = static_cast<std::int32_t>(value / seconds_per_day),
-               rest = static_cast<std::int32_t>(value % seconds_per_day);
-    if (type == column_type::date) return {.day = static_cast<std::int32_t>(value)};
-    return type == column_type::time ? moment{.time = rest} : moment{day + day_of_1970, rest};
-}
-
-static std::string text_of(const moment& value, column_type type) {
-    const std::int64_t date_time = std::int64_t{value.day - day_of_1970} * seconds_per_day + value.time;
-    const double number = type == column_type::date   ? value.day
-                          : type == column_type::time ? value.time
-                                                      : static_cast<double>(date_time);
-    return fmt_val(number, fd_float, type == column_type::date_time ? column_type::local_date_time : type);
+static std::string text_of(const clock_reading& value, column_type type) {
+    if (type == column_type::date_time) type = column_type::local_date_time;
+    return fmt_val(to_moment(value, type), fd_float, type);
 }
 
 // A year that is typed with two digits, and had these before, keeps its century.
@@ -74,11 +55,11 @@ static std::int32_t with_old_seconds(std::int32_t time, std::int32_t old, std::s
     return stays && parts_of_time(text) <= shown ? time + hidden : time;
 }
 
-static std::string with_parts_of(const moment& old, const accept_desc& input, const std::string& text,
+static std::string with_parts_of(const clock_reading& old, const accept_desc& input, const std::string& text,
                                  std::size_t taken) {
     const column_type type = type_letter(input.field());
     std::size_t time_at = type == column_type::date ? text.size() : 0;
-    moment typed;
+    clock_reading typed;
     if (type != column_type::time &&
         (typed.day = type == column_type::date ? checkdate(text) : parse_date(text, time_at)) <= 0)
         return text;
@@ -96,8 +77,6 @@ std::string with_hidden_parts(const accept_desc& input, std::string text, std::s
     if (!value.numeric) return taken == 0 ? text : with_end_of(value.text, std::move(text), taken);
     const column_type type = type_letter(input.field());
     if (!is_moment(type) || input.edit_mask.empty() || value.number == 0) return text;
-    const auto stored = static_cast<std::int64_t>(value.number);
     // The workstation client sends the whole field back, so nobody knows what was typed again.
-    return with_parts_of(moment_of(type == column_type::date_time ? to_local_time(stored) : stored, type),
-                         input, text, zorclient_mode ? 0 : taken);
+    return with_parts_of(read_clock(value.number, type), input, text, zorclient_mode ? 0 : taken);
 }

@@ -22,11 +22,7 @@
 
 // What a date that is typed over this value takes from it; 0: from today.
 static std::uint16_t day_of(double value, column_type type) {
-    const std::int64_t number = double2ulong(value);
-    if (type == column_type::date) return static_cast<std::uint16_t>(number);
-    if (!has_date_and_time(type) || number == 0) return 0;
-    return static_cast<std::uint16_t>(
-        (type == column_type::date_time ? to_local_time(number) : number) / seconds_per_day + day_of_1970);
+    return is_moment(type) ? static_cast<std::uint16_t>(read_clock(value, type).day) : 0;
 }
 
 static std::string number_text(const accept_desc& input, double value) {
