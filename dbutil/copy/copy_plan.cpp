@@ -13,6 +13,7 @@
 #include "dbaccess/log/other_folders.h"
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/data_file.h"
+#include "lib/letter_case.h"
 #include "lib/letters.h"
 #include "lib/site/paths.h"
 #include "lib/values/dates.h"
@@ -99,6 +100,7 @@ copy_plan join(copy_side source, copy_side destination) {
         const object_field* const from = source_of(to, plan);
         if (!from) continue;
         if (to.occurs < from->occurs) warn_of_loss(to, tx::fewer_occurrences);
+        if (is_moment(to.type) && is_amount(from->type)) warn_of_loss(to, tx::counts_numbers);
         plan.links.push_back({*from, to});
         taken.insert(from->field);
     }
@@ -200,6 +202,7 @@ static bool copy_value(const field_link& link, const std::uint8_t* from, std::ui
         store_text(trimmed(text), target, to);
         const double shown = std::round(value * power10(places)) / power10(places);
         return trimmed(text).size() <= target.size && text.find('?') == text.npos &&
+               !(source.type == column_type::date_time && comes_again(static_cast<std::int64_t>(value))) &&
                std::fabs(shown - value) <= noise_of(source, value);
     }
     field_desc form = 0;
@@ -208,6 +211,11 @@ static bool copy_value(const field_link& link, const std::uint8_t* from, std::ui
         bool is_good = false;
         store_val(read_moment(trimmed(text), target.type, is_good), target.desc, to);
         return is_good;
+    }
+    if (const std::string letter = upper_case(trimmed(text));
+        target.type == column_type::boolean && (letter == "Y" || letter == "N")) {
+        store_val(letter == "Y", target.desc, to);
+        return true;
     }
     const bool is_number = get_written_num(text, value, form) == 0 && !has_odd_parts(text);
     store_val(is_number ? value : 0, target.desc, to);

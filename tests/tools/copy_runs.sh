@@ -129,6 +129,25 @@ says 'moments that lose something' 1 "'v-day' can't hold '14-JUN-2026 08:00:59'"
 check 'what is left of them' "$(lines_of visits | sed -n 3,4p)" \
     '3,"14-JUN-2026","01:54:31","00:00:00","08-DEC-1995 00:00:00","",1.00,0.00
 4,"","00:00:00","00:00:00","","",0.00,0.00'
+
+dues() { # LETTER TYPE...
+    define "FIELD d-id PIC 9 FIELD d-paid $2 FIELD d-at $3 FIELD d-on $4 OBJECT dues TYPE ISAM FILE \"dues\" VERSION \"$1\"
+        RECORD d-id d-paid d-at d-on END-RECORD KEY IS d-id UNIQUE"
+}
+dues a 'PIC X' 'TYPE DATE-TIME' 'PIC 9(6)'
+cat > dues.txt << 'END'
+1,"Y","26-OCT-2025 00:30:00",45000
+2,"n","26-OCT-2025 01:30:00",0
+3,"x","",10626
+END
+TZ=UTC zorcopy -bp - dues.txt dues > messages
+dues b 'TYPE BOOLEAN' 'PIC X(20)' 'TYPE DATE'
+run zorcopy -bY dues
+says 'values of two meanings' 1 "'d-on' takes numbers for days since 1900, or for seconds" "/duesa' not removed!" \
+    "'d-at' can't hold '26-OCT-2025 01:30:00'" "'d-paid' can't hold 'x'"
+check 'one of them is taken' "$(grep -c "can't hold" <<< "$output") $(lines_of dues)" '2 1,1,"26-OCT-2025 01:30:00","17-MAR-2023"
+2,0,"26-OCT-2025 01:30:00",""
+3,0,"","04-FEB-1929"'
 TZ=$here
 
 # Packed and floating numbers have more decimals than their pictures show, and hours can go beyond the day.
