@@ -103,7 +103,7 @@ void begin_table() {
     aggr_context = -1;
     columns = {};
     reset_hidden_fields();
-    reset_passed_literals();
+    reset_passed_values();
     reset_objects();
     reset_fields();
     reset_acc_tab();
@@ -114,7 +114,7 @@ void begin_table() {
 
 static void whole_program_passes() {
     undef_scr();
-    check_passed_literals();
+    check_passed_values();
     undef_reps();
     load_obj_fields();
     init_fields();

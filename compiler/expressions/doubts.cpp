@@ -100,6 +100,7 @@ namespace {
 // The operation that makes all of a value, or 0, and the one before it: a function's last argument.
 struct single_value {
     code_link operation = 0, before = 0;
+    column_type calculated = column_type::none;  // without such an operation
 };
 
 }  // namespace
@@ -110,11 +111,29 @@ static bool makes_local_time(const single_value& call) {
     return zone != 0 && literal_value(zone) == 0;
 }
 
+static column_type type_of_aggregate(code_link aggregate) {
+    const word_id function = get_code(aggregate, sel_aggr_rec::function);
+    const bool is_of_rows = function != kw_min && function != kw_max;
+    return is_of_rows ? column_type::none : moment_type(get_code(aggregate, sel_aggr_rec::argument));
+}
+
+static column_type type_of_choice(code_link choice) {
+    const code_link first = get_code(choice, op_choose_operands::when_true),
+                    second = get_code(choice, op_choose_operands::when_false);
+    const column_type type = moment_type(first), other = moment_type(second);
+    if (single_literal(first) != 0) return other;
+    return type == other || single_literal(second) != 0 ? type : column_type::none;
+}
+
 static column_type type_of(const single_value& value) {
     const code_link operation = value.operation;
     if (const code_link field = pushed_field(operation)) return get_code(field, field_rec::f_type);
     switch (operation == 0 ? 0 : get_code(operation, op_record::code)) {
+        case 0: return value.calculated;
         case op_push_typed: return get_code(operation, op_literal_operands::type);
+        case op_push_aggregate:
+            return type_of_aggregate(get_code(operation, op_aggregate_operands::aggregate));
+        case op_choose: return type_of_choice(operation);
         case op_function: {
             if (makes_local_time(value)) return column_type::local_date_time;
             const int code = get_code(operation, op_function_operands::function);
@@ -125,13 +144,49 @@ static column_type type_of(const single_value& value) {
     }
 }
 
+// A date stays one when so many days are added or taken away.
+static column_type type_of_sum(const single_value& left, const single_value& right, bool adds) {
+    if (supplied_operands) return column_type::none;
+    const auto is_date = [](const single_value& value) { return type_of(value) == column_type::date; };
+    const auto is_number = [](const single_value& value) {
+        return is_literal(value.operation, true) || is_amount(type_of(value));
+    };
+    const bool moved = (is_date(left) && is_number(right)) || (adds && is_number(left) && is_date(right));
+    return moved ? column_type::date : column_type::none;
+}
+
+// Puts the value that an operation makes in the place of those it takes. False when there are too few.
+static bool follow(std::vector<single_value>& values, code_link operation, code_link before) {
+    const std::size_t taken = operands_taken(operation);
+    if (values.size() < taken) return false;
+    const int code = get_code(operation, op_record::code);
+    single_value made;
+    if (taken == 0 || code == op_function)
+        made = {operation, before};
+    else if (code == op_add || code == op_subtract)
+        made.calculated = type_of_sum(values.end()[-2], values.back(), code == op_add);
+    values.resize(values.size() - taken);
+    values.push_back(made);
+    return true;
+}
+
+column_type moment_type(code_link chain) {
+    std::vector<single_value> values;
+    code_link before = 0;
+    for (const code_link operation : code_list(chain, op_record::next))
+        if (!follow(values, operation, std::exchange(before, operation))) return column_type::none;
+    return values.size() == 1 ? type_of(values.back()) : column_type::none;
+}
+
 void check_moment(code_link field, code_link chain) {
-    const std::vector<code_link> operations = code_list(chain, op_record::next);
-    if (operations.empty() || operations.size() != operands_taken(operations.back()) + 1) return;
-    const column_type type = get_code(field, field_rec::f_type);
-    if (operations.size() == 1) return check_moments(type, type_of({operations.back()}), word);
+    if (chain == 0) return;
+    const column_type type = get_code(field, field_rec::f_type), given = moment_type(chain);
+    const int code = get_code(chain, op_record::code);
+    const bool is_word =
+        get_code(chain, op_record::next) == 0 && code != op_choose && code != op_push_aggregate;
+    if (is_word) return check_moments(type, given, word);
     const reports_behind end;
-    check_moments(type, type_of({operations.back(), operations.end()[-2]}), name_of_field(field));
+    check_moments(type, given, name_of_field(field));
 }
 
 static void check_pattern(std::string_view pattern) {
@@ -175,7 +230,7 @@ static void check_comparison(const single_value& left_value, const single_value&
     }
     const code_link field = pushed_field(left);
     const code_link either = field != 0 ? field : pushed_field(right);
-    if (either != 0) check_moments(type_of(left_value), type_of(right_value), name_of_field(either));
+    check_moments(type_of(left_value), type_of(right_value), either != 0 ? name_of_field(either) : word);
     if (field != 0) {
         // NOT BETWEEN 0 AND 9 asks for less than 0 and for more than 9.
         const bool is_limit = (flags & op_condition::keep_left) && is_order(outcomes);
@@ -194,16 +249,11 @@ void check_comparisons(code_link chain) {
     code_link before = 0;
     for (const code_link operation : operations) {
         if (code(operation) == op_and || code(operation) == op_or) continue;
-        const bool compares = code(operation) == op_compare;
-        const std::size_t taken = compares ? 2 : operands_taken(operation);
-        if (values.size() < taken) return;
-        if (!compares) {
-            values.resize(values.size() - taken);
-            const bool is_single = taken == 0 || code(operation) == op_function;
-            values.push_back(is_single ? single_value{operation, before} : single_value{});
-            before = operation;
+        if (code(operation) != op_compare) {
+            if (!follow(values, operation, std::exchange(before, operation))) return;
             continue;
         }
+        if (values.size() < 2) return;
         const int flags = get_code(operation, op_condition::flags);
         check_comparison(values.end()[-2], values.back(), flags, alone);
         values.resize(values.size() - (flags & op_condition::keep_left ? 1 : 2));

@@ -114,13 +114,13 @@ static bool match_argument(declared_list& list, const call_argument& argument) {
     return true;
 }
 
-// --- literals ---
+// --- the values themselves ---
 
 namespace {
 
-// An argument as the source has it: its parameter may be defined further on.
-struct passed_literal {
-    code_link routine, chain;
+// An argument, or a field that takes a result, as the source has it: the routine may be defined further on.
+struct passed_value {
+    code_link routine, chain, target;
     std::size_t position;
     std::string text, source;
     int line;
@@ -128,31 +128,36 @@ struct passed_literal {
 
 }  // namespace
 
-static std::vector<passed_literal> passed_literals;
+static std::vector<passed_value> passed_values;
 
-void reset_passed_literals() {
-    passed_literals.clear();
+void reset_passed_values() {
+    passed_values.clear();
 }
 
-static void note_literal(code_link routine, code_link chain, std::size_t position) {
-    if (chain == 0 || get_code(chain, op_record::next) != 0) return;
+static void note_value(code_link routine, code_link chain, code_link target, std::size_t position) {
     const reports_behind end;
-    passed_literals.push_back(
-        {routine, chain, position, gwflag & gw_again ? prev_word : word, gw_source, lineno});
+    passed_values.push_back(
+        {routine, chain, target, position, gwflag & gw_again ? prev_word : word, gw_source, lineno});
 }
 
-void check_passed_literals() {
-    for (const passed_literal& literal : passed_literals) {
-        const auto parameters = code_list(get_code(literal.routine, screen_rec::s_params), param_rec::next);
-        const bool is_defined = (get_code(literal.routine, screen_rec::s_flags) & screen_rec::kind) != 0;
-        if (!is_defined || literal.position >= parameters.size()) continue;
-        const reports_at line(literal.line);
-        const scoped_value source(gw_source, literal.source);
-        const scoped_value argument(word, literal.text);
+void check_passed_values() {
+    for (const passed_value& value : passed_values) {
+        const be24_at list = value.target != 0 ? screen_rec::s_returns : screen_rec::s_params;
+        const auto declared = code_list(get_code(value.routine, list), param_rec::next);
+        const bool is_defined = (get_code(value.routine, screen_rec::s_flags) & screen_rec::kind) != 0;
+        if (!is_defined || value.position >= declared.size()) continue;
+        const reports_at line(value.line);
+        const scoped_value source(gw_source, value.source);
+        const scoped_value argument(word, value.text);
         const scoped_value<word_id> not_put_back(gwflag, 0);
-        const code_link field = get_code(parameters[literal.position], param_rec::field);
-        check_literal_for(field, literal.chain);
-        check_moment(field, literal.chain);
+        const code_link field = get_code(declared[value.position], param_rec::field);
+        if (value.target != 0) {
+            check_moments(get_code(value.target, field_rec::f_type), get_code(field, field_rec::f_type),
+                          name_of_field(value.target));
+            continue;
+        }
+        check_literal_for(field, value.chain);
+        check_moment(field, value.chain);
     }
 }
 
@@ -187,7 +192,7 @@ static void parameters_clause(do_call& call) {
         call_argument argument;
         if (!read_argument(argument)) break;
         if (!match_argument(list, argument)) return;
-        note_literal(call.routine, argument.chain, position++);
+        note_value(call.routine, argument.chain, 0, position++);
         append_item(head, argument.chain);
     }
     put_back();
@@ -201,10 +206,12 @@ static void returning_clause(do_call& call) {
     take_is();
     declared_list list = declared(call.routine, call.known, screen_rec::s_returns);
     std::uint8_t head[3]{};
+    std::size_t position = 0;
     for (getword(); !ends_list(); getword()) {
         code_link entry = 0;
         call_argument result;
         if (!read_result_field(entry, result) || !match_argument(list, result)) return;
+        note_value(call.routine, 0, get_code(entry, returning_rec::field), position++);
         append_record(head, returning_rec::next, entry);
     }
     put_back();

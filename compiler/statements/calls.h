@@ -15,6 +15,7 @@ bool read_argument(call_argument& argument);
 // A field that receives a result, the current word. False after an error that skipped the statement.
 bool read_result_field(code_link& entry, call_argument& as_argument);
 
-// Warns of literals that a routine's parameters can't hold, once all routines are defined.
-void check_passed_literals();
-void reset_passed_literals();
+// Warns of what a routine's parameters, or the fields for its results, can't hold, once all routines are
+// defined.
+void check_passed_values();
+void reset_passed_values();

@@ -159,7 +159,9 @@ static code_link limit_condition(code_link assignment, bool down) {
     code_link comparison = genop(op_compare);
     put_code(comparison, op_condition::flags,
              op_condition::equal | (down ? op_condition::greater : op_condition::less));
-    return endproc();
+    const code_link condition = endproc();
+    check_comparisons(condition);
+    return condition;
 }
 
 // The target with the step added or subtracted.
@@ -239,6 +241,7 @@ namespace {
 struct switch_value {
     bool alpha;
     code_link field;  // 0 when it is no single one
+    column_type type;
     std::set<std::pair<field_desc, std::string>> cases = {};
 };
 
@@ -259,6 +262,8 @@ static void fill_case_value(code_link value, switch_value& on) {
     };
     if (wordid == w_string) return store(true, putlit(word), word_desc);
     if (wordid == w_number || wordid == w_date || wordid == w_time) {
+        if (wordid != w_number)
+            check_moments(on.type, wordid == w_date ? column_type::date : column_type::time, word);
         const field_desc desc = literal_desc(word_desc);
         return store(false, put_number_bytes(word_num, desc), desc);
     }
@@ -314,7 +319,7 @@ void doswitch() {
     if (value_chain(value) == 0 && shape.mixed()) outerr(ce_mixed_operands);
     put_code(operation, op_switch_operands::value, value);
     const bool is_single = value != 0 && get_code(value, op_record::next) == 0;
-    switch_value on{shape.alpha(), is_single ? pushed_field(value) : 0};
+    switch_value on{shape.alpha(), is_single ? pushed_field(value) : 0, moment_type(value)};
 
     pending_jumps jumps;
     std::uint8_t* const cases = code_at(operation, op_switch_operands::first_case);
