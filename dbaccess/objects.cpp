@@ -274,18 +274,21 @@ static bool is_in_other_folder(const object_info& object) {
            identity_of(object, object.left_file) != identity_of(object, whole_name(object));
 }
 
-static void set_name(object_info& object, std::string_view text) {
+// What the program makes to last doesn't go into its temporary file, which is removed at its end.
+static bool makes_lasting_file(std::uint32_t flags) {
+    return (flags & (open_create | open_create_missing)) && !(flags & open_temporary);
+}
+
+static void set_name(object_info& object, std::string_view text, std::uint32_t flags) {
     const std::string name(strip_trail(text.substr(0, text.find('\0'))));
     const bool is_other = name != stated_name(object) || is_in_other_folder(object);
-    if ((object.o_flags & ob_temporary) && is_other) remove_file(object);
+    if ((object.o_flags & ob_temporary) && (is_other || makes_lasting_file(flags))) remove_file(object);
     object.name = name;
     start_anew(object);
 }
 
-// What the program makes to last doesn't go into its temporary file, which is removed at its end.
 static void leave_temporary_file(object_info& object, std::uint32_t flags) {
-    const bool makes = (flags & (open_create | open_create_missing)) != 0;
-    if (!(object.o_flags & ob_temporary) || (flags & open_temporary) || !makes) return;
+    if (!(object.o_flags & ob_temporary) || !makes_lasting_file(flags)) return;
     remove_file(object);
     object.name.reset();
     object.is_open = false;
@@ -361,10 +364,12 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
     const bool was_temporary = (object.o_flags & ob_temporary) != 0;
     const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
     if (name)
-        set_name(object, *name);
+        set_name(object, *name, flags);
     else
         leave_temporary_file(object, flags);
     choose_file(object, name.has_value(), flags);
+    // What it had in memory was another object's temporary file.
+    if (object.state == 'M' && !(object.o_flags & ob_temporary)) object.state = 0;
     if (_db_locked && (flags & open_create)) {
         errno = iserrno = err_creation_refused;
         return -1;
