@@ -85,7 +85,10 @@ struct locked_table {
             return -1;
         errno = ENOSPC;
         if (write(end.get(), record.data(), utab_bytes) != utab_bytes) return -1;
-        return lseek(end.get(), 0, SEEK_CUR) - utab_bytes;
+        const off_t next = lseek(end.get(), 0, SEEK_CUR);
+        // Recovery finds the logs through the table, also of sessions that begin on a full disk.
+        fallocate(end.get(), FALLOC_FL_KEEP_SIZE, next, 256 * utab_bytes);
+        return next - utab_bytes;
     }
     bool write_at(off_t at, const utab_record& record) const {
         errno = ENOSPC;  // what a short write means

@@ -104,6 +104,14 @@ TEST_F(sessions, a_table_that_somebody_has_made_endless_ends_behind_its_last_rec
     EXPECT_EQ(found[1].tty, "/dev/tty7");
 }
 
+TEST_F(sessions, have_room_for_more_before_the_disk_is_full) {
+    set_utab_tty("/dev/tty7");
+    zor_utab("prog", "/data");
+    struct stat file;
+    ASSERT_EQ(stat((directory + "/lib/zorutab").c_str(), &file), 0);
+    EXPECT_GT(file.st_blocks * 512, 200 * utab_bytes);
+}
+
 TEST_F(sessions, whoever_keeps_the_lock_delays_a_program_only_once) {
     const std::string free_record = record(0, "<batched>");
     write_file("lib/zorutab", free_record);
