@@ -94,21 +94,27 @@ bool file_writers::add(int file, mode_t use) {
     return known;
 }
 
-// Calls `visit` for each folder in which a name of the path, or of a link on it, is looked up; `is_last`
-// where that name leads to no further folder. False at the first that can't be opened, or for which that says
-// so.
-static bool follow_path(const std::string& path, const std::function<bool(int folder, bool is_last)>& visit) {
+// Nobody can exchange what is above the folder where this process works.
+static std::string from_root(std::string_view path) {
+    constexpr std::string_view up = "../";
+    std::error_code failure;
+    std::filesystem::path here = std::filesystem::current_path(failure);
+    for (; path.starts_with(up); path.remove_prefix(up.size())) here = here.parent_path();
+    return here / path;
+}
+
+bool follow_path(const std::string& path, const std::function<bool(const looked_up_name&)>& visit) {
     namespace fs = std::filesystem;
     constexpr int most_links = 40;
     std::error_code failure;
-    std::string way = fs::absolute(path, failure);
+    std::string way = from_root(path);
     int links = 0;
     for (std::size_t slash = 0; !failure && slash != way.npos && links <= most_links;) {
         const std::string folder = way.substr(0, slash + 1);
         const file_descriptor place(folder, O_PATH | O_DIRECTORY);
         slash = way.find('/', slash + 1);
-        if (!place || !visit(place.get(), slash == way.npos)) return false;
         const std::string name = way.substr(0, slash);
+        if (!place || !visit({place.get(), name.substr(folder.size()), slash == way.npos})) return false;
         if (!fs::is_symlink(name, failure)) continue;
         const std::string rest = slash == way.npos ? "" : way.substr(slash);
         way = (folder / fs::read_symlink(name, failure)).string() + rest;
@@ -122,11 +128,12 @@ bool file_writers::add_file_and_folder(const std::string& path) {
     file_descriptor file(path, O_PATH);
     if (!file || !add(file.get())) return false;
     file.close();
-    return follow_path(path, [this](int folder, bool is_last) { return !is_last || add(folder); });
+    return follow_path(path, [this](const looked_up_name& one) { return !one.is_last || add(one.folder); });
 }
 
 bool file_writers::add_file_and_all_above(const std::string& path) {
-    return add_file_and_folder(path) && follow_path(path, [this](int folder, bool) { return add(folder); });
+    return add_file_and_folder(path) &&
+           follow_path(path, [this](const looked_up_name& one) { return add(one.folder); });
 }
 
 bool file_writers::may_all(int file, mode_t use) const {
@@ -153,8 +160,8 @@ bool may_all_read_who_read(int file, int other) {
 }
 
 bool may_all_who_replace(mode_t use, int file, const std::string& path) {
-    return follow_path(path, [use, file](int folder, bool) {
+    return follow_path(path, [use, file](const looked_up_name& one) {
         file_writers replacing;
-        return replacing.add(folder) && replacing.may_all(file, use);
+        return replacing.add(one.folder) && replacing.may_all(file, use);
     });
 }

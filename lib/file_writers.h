@@ -17,6 +17,16 @@
 // can't be reached, or for which that says so.
 bool pass_folders(int file, const std::function<bool(int folder)>& visit);
 
+// Calls `visit` for each folder in which a name of the path, or of a link on it, is looked up, with that
+// name; `is_last` where that leads to no further folder. Whoever may write one of them can exchange the rest
+// of the way, also while it is followed. False at the first that can't be opened, or for which that says so.
+struct looked_up_name {
+    int folder;
+    std::string name;
+    bool is_last;
+};
+bool follow_path(const std::string& path, const std::function<bool(const looked_up_name&)>& visit);
+
 // Finding out who may write a file takes a few descriptors, and looks like a refusal where there are none: 0,
 // or why they can't be had.
 int check_spare_descriptors();

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 #include <optional>
 
@@ -36,61 +35,58 @@ bool may_let_others(const file_rights& status, mode_t permission) {
            });
 }
 
-// Whether a closed directory, this one or any above it, keeps others out; one of the user's own, if only such
-// count. Nothing when that can't be told.
-static std::optional<bool> are_others_stopped(const std::string& directory, bool by_the_users) {
-    std::error_code error;
+// Whether a closed folder keeps others out; one of the user's own, if only such count. Nothing when that
+// can't be told.
+static std::optional<bool> stops_others(int folder, bool by_the_users) {
     file_rights status;
-    for (std::filesystem::path place = std::filesystem::canonical(directory, error); !error;
-         place = place.parent_path()) {
-        if (!read_rights(place, status)) return std::nullopt;
-        const bool may_enter = may_let_others(status, S_IXOTH);
-        status.st_mode = status.mode_of_group();
-        if (by_the_users ? !is_colleague(status.st_uid) && !may_enter : !lets_others(status, S_IXOTH))
-            return true;
-        if (place == place.parent_path()) return false;
-    }
-    return std::nullopt;
+    if (!read_rights(system_name(folder), status)) return std::nullopt;
+    const bool may_enter = may_let_others(status, S_IXOTH);
+    status.st_mode = status.mode_of_group();
+    return by_the_users ? !is_colleague(status.st_uid) && !may_enter : !lets_others(status, S_IXOTH);
+}
+
+// The same of any folder above an open file or folder.
+static std::optional<bool> are_others_stopped(int file, bool by_the_users) {
+    std::optional<bool> stops;
+    const bool are_all_known = pass_folders(file, [&](int folder) {
+        stops = stops_others(folder, by_the_users);
+        return stops == false;
+    });
+    return are_all_known ? false : stops == true ? stops : std::nullopt;
+}
+
+bool is_reached_by_others(int file) {
+    return are_others_stopped(file, false) == false;
 }
 
 bool is_reached_by_others(const std::string& directory) {
-    return are_others_stopped(directory, false) == false;
+    const file_descriptor folder(directory, O_PATH | O_DIRECTORY);
+    return folder && stops_others(folder.get(), false) == false && is_reached_by_others(folder.get());
 }
 
-static std::string directory_of(const std::string& path) {
-    return path.substr(0, path.rfind('/') + 1) + '.';
-}
-
-// Whether nobody else can write there. `path` can be that of a held file, which lies at `place`.
-static bool is_closed(const std::string& path, mode_t safe_mode, const std::string& place) {
+// Whether nobody else can write there.
+static bool is_closed(int place, mode_t safe_mode) {
     file_rights status;
-    if (!read_rights(path, status) || is_colleague(status.st_uid)) return false;
+    if (!read_rights(system_name(place), status) || is_colleague(status.st_uid)) return false;
     if (!may_let_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
     if (status.st_mode & S_IWOTH) return false;  // others may have written it elsewhere
     const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
-    return !has_other_name && are_others_stopped(directory_of(place), true) == true;
+    return !has_other_name && are_others_stopped(place, true) == true;
 }
 
-static std::string real_name(const std::string& path) {
-    std::error_code error;
-    return std::filesystem::canonical(path, error).string();
-}
-
-// Nor in any folder above: who may write there can exchange this one, with all that is in it.
-static bool is_closed_from_above(const std::string& directory) {
-    std::error_code error;
-    std::filesystem::path place = std::filesystem::canonical(directory, error);
-    while (!error && is_closed(place, S_ISVTX, place)) {
-        if (place == place.parent_path()) return true;
-        place = place.parent_path();
-    }
-    return false;
+// Whether nobody else can lay something else under this name. Where each may change only his own, as in /tmp,
+// others can still have moved one of the user's files or links there, but no folder that they may not write.
+static bool is_kept_for_user(const looked_up_name& one) {
+    struct stat named;
+    if (one.name == "..") return true;
+    const bool is_folder =
+        fstatat(one.folder, one.name.c_str(), &named, AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH) == 0 &&
+        S_ISDIR(named.st_mode);
+    return is_closed(one.folder, is_folder ? S_ISVTX : 0);
 }
 
 bool is_in_users_place(const std::string& path) {
-    const std::string real_path = real_name(path);
-    return !real_path.empty() && is_closed_from_above(directory_of(path)) &&
-           is_closed_from_above(directory_of(real_path));
+    return follow_path(path, is_kept_for_user);
 }
 
 // Browsers leave such a mark on what they fetch, and the mail desk on attachments.
@@ -102,7 +98,9 @@ static bool came_from_elsewhere(const std::string& path) {
 }
 
 bool is_users_own_work(const std::string& path) {
-    return is_in_users_place(path) && is_closed(path, 0, real_name(path)) && !came_from_elsewhere(path);
+    if (!is_in_users_place(path)) return false;
+    const file_descriptor file(path, O_PATH);
+    return file && is_closed(file.get(), 0) && !came_from_elsewhere(path);
 }
 
 // The user's own may have been put there by those who may write in its folder.
@@ -111,8 +109,11 @@ void text_authors::add(const std::string& path) {
     struct stat status;
     are_known = are_known && file && people.add(file.get()) && fstat(file.get(), &status) == 0;
     if (!are_known || is_colleague(status.st_uid)) return;
-    const file_descriptor folder(directory_of(real_name(path)), O_PATH | O_DIRECTORY);
-    are_known = folder && people.add(folder.get());
+    are_known = false;
+    pass_folders(file.get(), [this](int folder) {
+        are_known = people.add(folder);
+        return false;  // the nearest
+    });
 }
 
 bool text_authors::may_all_read(const std::string& path) const {

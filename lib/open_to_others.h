@@ -18,10 +18,11 @@ bool may_let_others(const file_rights& status, mode_t permission);
 
 // Can others enter the directory, and all above it?
 bool is_reached_by_others(const std::string& directory);
+bool is_reached_by_others(int file);  // that in which an open file lies
 
-// Whether only the user, or who can act as him, can have put the file there. Where others may write to its
-// directory, or to one above, they can exchange it; also where the file lies to which a link leads. After
-// `chown -R` its owner tells nothing.
+// Whether only the user, or who can act as him, can have put the file there. Where others may write to a
+// folder on the way, they can exchange what comes behind; also on the way of a link. After `chown -R` its
+// owner tells nothing. A path that ends with "/." means the folder.
 bool is_in_users_place(const std::string& path);
 // The same for what is in it.
 bool is_users_own_work(const std::string& path);

@@ -19,7 +19,6 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/server/file_server.h"
 #include "lib/file_rights.h"
-#include "lib/held_file.h"
 #include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -334,11 +333,8 @@ static void serve_rewrite(server_file& file, const request& from, reply& to) {
 // it, and a group that has nobody else is none.
 static void narrow_mode(const server_file& file, io_file_status& status) {
     const int records = file.driver == io_cisam ? isfiles(file.handle)[0] : file.handle;
-    std::error_code error;  // its name can be a link, or without the ".dat" that it has
-    const std::filesystem::path path = std::filesystem::canonical(system_name(records), error);
     file_rights rights;
-    const bool is_reached =
-        !error && is_reached_by_others(path.parent_path()) && read_rights(records, rights);
+    const bool is_reached = is_reached_by_others(records) && read_rights(records, rights);
     if (!is_reached || !may_let_others(rights, S_IROTH)) status.mode &= ~044;
     if (!is_reached || !may_let_others(rights, S_IWOTH)) status.mode &= ~022;
 }

@@ -1472,7 +1472,8 @@ TEST_F(rights, no_private_text_gets_into_a_file_that_a_colleague_changes_at_any_
               R"(cd ../programs; zordict create own; zordict load own wages.op6; cd ../data; rm -f notes.*
         umask 077; zorspl -b 0 wages; echo select words from notes > pay.enq
         echo 'PROCEDURE main earns4711 END-PROCEDURE' > pay.spl; echo format is lst earns4711 > pay.lst
-        ZORDICT=../programs/own zorsql -bx $PWD/pay > ~/out; chmod 660 Sextract)");
+        ZORDICT=../programs/own zorsql -bx $PWD/pay > ~/out; chmod 660 Sextract
+        mkdir ~/priv; cp pay.spl ~/priv; chmod 644 ~/priv/pay.spl; touch ~/priv/got)");
     site().write_file("as", R"(exec setpriv --reuid $1 --regid books --clear-groups \
         sh ../profile $1 "export ZORDICT=../programs/own; umask $2; $3")");
     // She makes it anew, or closes it where it was open, and opens it where it was closed.
@@ -1490,19 +1491,23 @@ TEST_F(rights, no_private_text_gets_into_a_file_that_a_colleague_changes_at_any_
         {"zorcmp -ln pay", "pay.err", "touch pay.err", change("pay.err")},
         {"cp pay.lst his; umask 007; zorlst -b got.enq Sextract list", "got.enq",
          "echo format is lst > got.enq", "mv his got.enq"},
+        // His closed folder, for as long as he looks who may read in hers, or who could have put a file
+        // there.
+        {"zorcopy -bm notes - sub/got", "got", "mkdir sub; touch sub/got",
+         "mv sub kept; ln -s ~carl/priv sub"},
     };
     for (const auto& [command, output, before, then] : cases)
         EXPECT_EQ(site().run("for call in $(seq 100); do sh as ann 0 'touch hers; " + before + "'\n" +
                              meanwhile_path " $call " + output + " \"sh as ann 0 '" + then +
                              "' 2> /dev/null\" sh as carl 077 '" + command + R"( > ~/out 2>&1'
             status=$?
-            sh as ann 0 'grep -D skip -s earns got got.err pay.err hers /tmp/got'
-            rm -f got got.* his pay.err hers /tmp/got
+            sh as ann 0 'grep -D skip -s earns got got.err pay.err hers /tmp/got sub/got kept/got'
+            rm -rf got got.* his pay.err hers /tmp/got sub kept
             [ $status = 99 ] && [ $call -gt 3 ] && echo all tried && break
         done)"),
                   "all tried\n")
             << command;
-    site().run("rm -f as pay.* notes.* list* S* ../programs/own*");
+    site().run("rm -rf as pay.* notes.* list* S* ../programs/own* ../home/carl/priv");
 }
 
 // She exchanges it while he edits it.
