@@ -62,11 +62,11 @@ static access_grants who_pass(const access_grants& people, const access_grants& 
     return has(people, grantee::everybody) || !has(passing, grantee::group) ? passing : people;
 }
 
-bool file_writers::add(int file, mode_t use) {
+bool file_writers::add(int file, mode_t use, bool with_guests) {
     struct stat status;
     access_grants found = grants_of(file, use);
     if (found.empty() || fstat(file, &status) != 0) return false;
-    if (S_ISDIR(status.st_mode) && (status.st_mode & S_ISVTX)) found.resize(1);  // its owner
+    if (S_ISDIR(status.st_mode) && (status.st_mode & S_ISVTX) && !with_guests) found.resize(1);  // its owner
     // Who has made a file for his group is in it, also when his account is gone.
     const auto speaks_for_owner = [&](const access_grant& one) {
         return one.kind == grantee::group && one.id == status.st_gid && one.allowed &&

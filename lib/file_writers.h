@@ -35,7 +35,9 @@ class file_writers {
   public:
     // Any descriptor will do, also one that can't read (O_PATH). Of a folder: who may exchange what lies
     // there. False when it can't be told. With S_IROTH, those who may read it.
-    bool add(int file, mode_t use = S_IWOTH);
+    bool add(int file, mode_t use = S_IWOTH) { return add(file, use, false); }
+    // Also who can do no more in a folder such as /tmp than to put something there.
+    bool add_all_who_write(int folder) { return add(folder, S_IWOTH, true); }
     void add_user(uid_t user) { writers.push_back({grantee::user, user, true}); }
     // Also who may exchange a link that the path ends with, or one that this leads to.
     bool add_file_and_folder(const std::string& path);
@@ -47,6 +49,8 @@ class file_writers {
     bool may_all_write(int file) const { return may_all(file, S_IWOTH); }
 
   private:
+    bool add(int file, mode_t use, bool with_guests);
+
     access_grants writers;                                    // all of them allowed
     std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders that all of them may enter
 };

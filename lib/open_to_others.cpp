@@ -132,5 +132,6 @@ bool is_open_to_writers_of(int shared, int folder, int file, mode_t use) {
                !(right == S_IWOTH && (status.st_mode & S_ISVTX)) &&  // there, each has only his own
                writers.may_all(place, right);
     };
-    return writers.add(shared) && (may_use(folder, S_IWOTH) || (file >= 0 && may_use(file, use)));
+    return writers.add_all_who_write(shared) &&
+           (may_use(folder, S_IWOTH) || (file >= 0 && may_use(file, use)));
 }

@@ -164,18 +164,19 @@ bool walk::link_counts(uid_t maker) {
 }
 
 // Where others may write, a link can have been theirs until `chown` or a restored backup gave it to the user.
-// So can the folder in which it lies, where they may write above that.
+// So can the folder in which it lies, where they may write above that. And they can have moved the link to a
+// folder such as /tmp, but no folder that they may not write.
 void walk::note_shared_places(uid_t maker) {
     if (maker == 0 || maker != geteuid()) return;
-    const auto note = [&](int place) {
+    const auto note = [&](int place, mode_t safe_mode) {
         struct stat status;
         if (fstat(place, &status) == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) &&
-            !(status.st_mode & S_ISVTX))
+            !(status.st_mode & safe_mode))
             shared_places.emplace_back(fcntl(place, F_DUPFD_CLOEXEC, 0));
         return true;
     };
-    note(folder.get());
-    pass_folders(folder.get(), note);
+    note(folder.get(), 0);
+    pass_folders(folder.get(), [&](int place) { return note(place, S_ISVTX); });
 }
 
 // So it leads him only to what they can get at, too. `file` is none where one is to be made.

@@ -215,7 +215,8 @@ TEST(rightful_names, the_users_own_link_among_shared_files_leads_only_to_what_is
         {02770, 02770, 0640, true, true, true},  // all moved to another disk
         {02770, 0755, 0660, true, true, false},    {02770, 0755, 0644, true, false, false},
         {02770, 0700, 0666, false, false, false},  {02750, 0700, 0600, true, true, true},
-        {01777, 0700, 0600, true, true, true},     {0777, 0770, 0660, false, false, false},
+        {01777, 0700, 0600, false, false, false},  // they can have moved it there
+        {01777, 0755, 0644, true, false, false},   {0777, 0770, 0660, false, false, false},
         {02770, 01777, 0600, false, false, false},  // where nobody else can remove it
     };
     for (const auto& [data_mode, home_mode, file_mode, is_read, is_written, is_removed] : cases) {
