@@ -94,6 +94,12 @@ bool give_rights_of_replaced(const file_rights& replaced, int file) {
     return give_rights_of(old, file);
 }
 
+// Whoever may put another folder in the place of the copy's chooses who will read it.
+static bool may_choose_folder(int source, const std::string& copy) {
+    const std::size_t end = copy.rfind('/');
+    return end == copy.npos || end == 0 || may_all_who_replace(S_IROTH, source, copy.substr(0, end));
+}
+
 mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     file_rights status, given;
     if (!read_rights(source, status)) return 0666;
@@ -131,5 +137,6 @@ mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     };
     const bool group_reads = std::ranges::all_of(only_allowed(grants_of(given, S_IROTH)), may_read);
     const bool all_read = are_readers({grantee::everybody, 0, true});
+    if ((group_reads || all_read) && folder && !may_choose_folder(original.get(), copy)) return 0600;
     return 0600u | (group_reads ? 060u : 0u) | (all_read ? 06u : 0u);
 }

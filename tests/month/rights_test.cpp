@@ -1493,6 +1493,8 @@ TEST_F(rights, no_private_text_gets_into_a_file_that_a_colleague_changes_at_any_
          "echo format is lst > got.enq", "mv his got.enq"},
         // His closed folder, for as long as he looks who may read in hers, or who could have put a file
         // there.
+        {"umask 007; zorpp ~/priv/pay.spl sub/got", "got", "mkdir kept; ln -s ~carl/priv sub",
+         "rm sub && mv kept sub"},
         {"zorcopy -bm notes - sub/got", "got", "mkdir sub; touch sub/got",
          "mv sub kept; ln -s ~carl/priv sub"},
     };
