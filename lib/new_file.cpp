@@ -179,19 +179,12 @@ bool replace_file(const std::string& path, std::string_view text, mode_t new_mod
 
 // What is written over keeps its rights, and another user may have put it there to read what comes out,
 // whatever its mode says just now. He could give it to a group only where he is in it.
-static bool is_more_open(const file_rights& old, const std::string& path, mode_t new_mode) {
-    const mode_t given = new_mode & mode_of_new_file();
+static bool is_more_open(const file_rights& old, const std::string& path) {
+    const mode_t given = mode_of_new_file();
     const bool all_read = given & S_IROTH;
     const bool group_reads = given & (group_of_new_file(path) == old.st_gid ? S_IRGRP : S_IROTH);
     const bool is_read = old.st_uid != geteuid() || (old.st_mode & 060);
     return (!all_read && ((old.st_mode & 06) || !old.list.empty())) || (!group_reads && is_read);
-}
-
-// The super-user and the installation's owner may offer one to all. An open file is judged, as a colleague
-// can exchange what has the name.
-static bool lets_in_others(int file, const std::string& path, mode_t new_mode) {
-    file_rights old;
-    return !read_rights(file, old) || (is_colleague(old.st_uid) && is_more_open(old, path, new_mode));
 }
 
 static bool replace_or_overwrite(const std::string& path, const std::string& old, std::string_view text,
@@ -204,8 +197,8 @@ static bool replace_or_overwrite(const std::string& path, const std::string& old
         struct stat there, meant;
         const bool is_old = file && fstat(file.get(), &there) == 0 && stat(old.c_str(), &meant) == 0 &&
                             is_same_file(there, meant);
-        const bool is_closed = kind != content::output || !lets_in_others(file.get(), path, new_mode);
-        if (is_old && is_closed) return overwrite_file(file.get(), text);
+        if (is_old && (kind != content::output || may_hold_output(file.get(), path)))
+            return overwrite_file(file.get(), text);
     }
     errno = reason;
     return false;
@@ -266,16 +259,16 @@ bool give_rights_of_program(file_rights replaced, const std::string& path, const
     return give_rights_of(replaced, file);
 }
 
-// One of the user's own may have been moved there. He has chosen it where nobody else can do that, but not
-// for records or texts that are closed to others. A list is its folder's, and the mode says whether it
-// counts.
+// An open file is judged, as a colleague can exchange what has the name. The super-user and the
+// installation's owner may offer one to all. One of the user's own may have been moved there. He has chosen
+// it where nobody else can do that, but not for records or texts that are closed to others. A list is its
+// folder's, and the mode says whether it counts.
 bool may_hold_output(int file, const std::string& path) {
     file_rights old;
     if (!read_rights(file, old) || !S_ISREG(old.st_mode)) return true;
-    if (old.st_uid != geteuid()) return !is_colleague(old.st_uid) || !is_more_open(old, path, 0666);
+    if (old.st_uid != geteuid()) return !is_colleague(old.st_uid) || !is_more_open(old, path);
     old.list.clear();
-    return !is_more_open(old, path, 0666) ||
-           ((widest_of_new_files & 0666) == 0666 && is_in_users_place(path));
+    return !is_more_open(old, path) || ((widest_of_new_files & 0666) == 0666 && is_in_users_place(path));
 }
 
 file_descriptor open_to_append(const std::string& path) {
@@ -315,7 +308,7 @@ bool named_output::open(const std::string& path) {
     if (reason != EACCES && reason != EPERM) return false;
     direct = file_descriptor(open_rightly_named(path, O_WRONLY | O_CREAT));
     if (!direct) return false;
-    if (!lets_in_others(direct.get(), target, 0666)) return ftruncate(direct.get(), 0) == 0;
+    if (may_hold_output(direct.get(), path)) return ftruncate(direct.get(), 0) == 0;
     direct.close();
     errno = reason;
     return false;

@@ -82,6 +82,11 @@ TEST(new_file, no_output_goes_into_a_strangers_file_that_is_more_open_than_a_new
         EXPECT_EQ(named_output().open(path), mask == 022) << mask;
         umask(before);
     }
+    // Nor into one of the user's own that the stranger has moved to where only he can make files.
+    ASSERT_EQ(seteuid(0), 0);
+    ASSERT_EQ(chown(directory.c_str(), stranger, stranger) | chmod(directory.c_str(), 0755), 0);
+    ASSERT_EQ(chown(path.c_str(), user, user) | seteuid(user), 0);
+    EXPECT_FALSE(write_named_output(path, "earns 4711", 0600));
     // Elsewhere a file of the user's own does.
     ASSERT_EQ(seteuid(0), 0);
     ASSERT_EQ(chmod(directory.c_str(), 0777), 0);

@@ -13,6 +13,7 @@
 #include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "display/process/child_process.h"
+#include "lib/access_grants.h"
 #include "lib/file_rights.h"
 #include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
@@ -66,15 +67,17 @@ static bool may_write_beside(const std::string& path) {
 }
 
 // Others would see it in a file that they have made, and in one of the user's that they may read and have put
-// there. But where he can make none, he has chosen one that is there.
+// there. But where neither he nor they can make one, he has chosen what is there.
 static file_descriptor open_output(const std::string& path) {
     file_descriptor output(open_rightly_named(path, O_WRONLY | O_CREAT | O_NOCTTY, 0600));
     file_rights status;
     if (!output || !read_rights(output.get(), status) || !S_ISREG(status.st_mode)) return output;
-    const bool is_own =
-        status.st_uid == geteuid() && (!may_let_others(status, S_IROTH) || is_in_users_place(path));
+    const bool is_kept = is_in_users_place(path),
+               is_own = status.st_uid == geteuid() && (is_kept || !may_let_others(status, S_IROTH));
     if (!is_own && may_write_beside(path)) return create_for_user_alone(path);
-    if (ftruncate(output.get(), 0) != 0) output.close();
+    const bool is_chosen = is_own || (is_kept && !is_colleague(status.st_uid));
+    if (!is_chosen) errno = EACCES;
+    if (!is_chosen || ftruncate(output.get(), 0) != 0) output = {};
     return output;
 }
 

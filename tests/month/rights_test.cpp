@@ -1260,18 +1260,19 @@ TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
         printf '#!/bin/sh\ngrep backup-key /proc/keys > ~/keys; env > ~/all && mv ~/all ~/environment' > ../bin/zorsendmail
         chmod 755 ../bin/zorsendmail)");
     // Nor the output of a job.
-    site().as("ann", "touch known; chmod 640 known");
-    site().as("bob", "touch dated; chmod 666 dated; mv known seen");
+    site().as("ann", "touch known kept; chmod 640 known kept");
+    site().as("bob", "touch dated; chmod 666 dated; mv known seen; mkdir -m 755 hall; mv kept hall");
     site().run("install -d ../jobs; install -g books -m 664 /dev/null ../jobs/all");
     site().as("ann",
-              "for name in dated seen ../jobs/all; do zorbatch -q c -o $name date; done; zorbatch -q c date");
+              "for name in dated seen ../jobs/all hall/kept; do zorbatch -q c -o $name date; done; "
+              "zorbatch -q c date");
     syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr);
     syscall(SYS_add_key, "user", "backup-key", "4711", 4, KEY_SPEC_SESSION_KEYRING);
     site().as("root", "BACKUP_KEY=4711 zorbatch -d");
     site().wait_until_true("test -e ../home/ann/environment");
-    EXPECT_EQ(
-        site().run("stat -c '%U %a' dated seen ../jobs/all; grep -c : ../jobs/all; rm -r dated seen ../jobs"),
-        "ann 600\nann 600\nroot 664\n1\n");
+    EXPECT_EQ(site().run("stat -c '%U %a' dated seen ../jobs/all; grep -c : ../jobs/all hall/kept; "
+                         "rm -r dated seen ../jobs hall"),
+              "ann 600\nann 600\nroot 664\n../jobs/all:1\nhall/kept:0\n");
     site().as("root", "zorbatch -s && mv ../bin/kept ../bin/zorsendmail");
     EXPECT_EQ(site().run("grep -e BACKUP_KEY -e ^MAIL= ../home/ann/environment"), "MAIL=/var/mail/ann\n");
     EXPECT_EQ(text_of(site().directory / "../home/ann/keys"), "");
