@@ -22,9 +22,11 @@ inline char driver_of(const object_info& object) {
     return object.state ? object.state : object.layout.file_type;
 }
 
-// Of a file on this machine. One that is open says so itself, as its name may be another's by now.
+// Of a file on this machine. One that is open says so itself, as its name may be another's by now: then an
+// indexed file that had to give its descriptor away can't tell.
 inline mode_t mode_of_local_copy(char driver, int handle, const std::string& name, const std::string& copy) {
     const int file = file_of_records(driver, handle);
+    if (file < 0 && handle >= 0 && driver == 'I') return 0600;
     return mode_of_copy(file >= 0 ? system_name(file) : driver == 'I' ? name + ".dat" : name, copy);
 }
 

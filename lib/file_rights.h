@@ -90,7 +90,7 @@ class narrower_mask {  // while one lives
 };
 
 // Always a new file, as in a shared directory the old one may be a link to somebody else's. It is as open as
-// a regular file that it replaces.
+// a regular file that it replaces, if that is no more open than new ones may be.
 inline file_descriptor create_anew(const std::string& path) {
     struct stat found;
     file_rights old;
@@ -98,7 +98,7 @@ inline file_descriptor create_anew(const std::string& path) {
         lstat(path.c_str(), &found) == 0 && S_ISREG(found.st_mode) && read_rights(path, old);
     unlink_rightly_named(path);
     file_descriptor file(open_rightly_named(path, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666));
-    if (file && replaces) give_rights_of(old, file.get());
+    if (file && replaces && !(old.st_mode & 0666 & ~widest_of_new_files)) give_rights_of(old, file.get());
     return file;
 }
 

@@ -98,7 +98,8 @@ bool storage_release(mapped_file& file) {
 
 int storage_descriptor(mapped_file& file) {
     if (file.descriptor >= 0) return file.descriptor;
-    int descriptor = open(file.path.c_str(), (file.writable ? O_RDWR : O_RDONLY) | O_CLOEXEC);
+    constexpr int how = O_CLOEXEC | O_NONBLOCK | O_NOCTTY;  // a pipe may have the name by now
+    int descriptor = open(file.path.c_str(), (file.writable ? O_RDWR : O_RDONLY) | how);
     if (descriptor < 0) return -1;
     struct stat status;
     if (fstat(descriptor, &status) != 0 || status.st_ino != file.inode || status.st_dev != file.device) {

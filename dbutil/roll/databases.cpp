@@ -24,6 +24,7 @@
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
 #include "lib/file_writers.h"
+#include "lib/held_file.h"
 #include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
@@ -107,12 +108,15 @@ static std::optional<std::string> with_lock(const std::string& text) {
     return copy + "locked=Locked by database mirroring process\n";
 }
 
-// 0, or why the database of the current directory stays open to others.
+// 0, or why the database of the current directory stays open to others. The new settings are as private as
+// those that were read.
 static int lock_db() {
+    const held_file settings(zor_db_file);
     file_rights old;
-    if (!read_rights(zor_db_file, old)) return errno == ENOENT ? 0 : errno;
+    if (!settings.file) return errno == ENOENT ? 0 : errno;
+    if (!read_rights(settings.path(), old)) return errno;
     if (!S_ISREG(old.st_mode)) return EINVAL;
-    const auto text = file_contents(zor_db_file);
+    const auto text = file_contents(settings.path());
     if (!text) return errno;
     const auto locked = with_lock(*text);
     if (!locked) return 0;

@@ -111,7 +111,9 @@ static bool may_readers_see(int file, const struct stat& status, audited_object&
     object_info& object = *audited.object;
     const int records = is_local(object) ? file_of_records(driver_of(object), object.o_fd) : -1;
     struct stat source {};
-    if (is_local(object) && (records < 0 || fstat(records, &source) != 0)) return true;
+    if (is_local(object) && records < 0)  // not open, or its name is another's by now
+        return object.o_fd < 0 || driver_of(object) != 'I';
+    if (records >= 0 && fstat(records, &source) != 0) return false;
     const auto is_known = [](const struct stat& now, const struct stat& before) {
         return is_same_file(now, before) && has_rights_of(now, before);
     };
