@@ -1,10 +1,12 @@
 // zorroll: undoes the transactions that a crash has left open, brings a restored backup up to date from the
 // log, or keeps a mirror of another machine. The rules are in recovery.h, the operator's part in
 // docs/operator/recovery.md.
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -81,9 +83,41 @@ static void prepare() {
         refuse(options.by_mode("Rollback aborted!", "Database mirroring aborted!", "Rollforward aborted!"));
 }
 
+// Started by the super-user, all else is done with the rights of the database's owner. That can be a clerk
+// who has put a .zor_db of his own there: he can stop a process that works as him, but not this one, which
+// waits for it and ends as it does.
+static void work_as_owner() {
+    const uid_t owner = geteuid() == 0 ? owner_of_database(options.log) : 0;
+    if (owner == 0) return;
+    std::signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
+    sigset_t passed_on, before;
+    sigemptyset(&passed_on);
+    for (const int number : {SIGCHLD, SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGTSTP, SIGWINCH})
+        sigaddset(&passed_on, number);
+    sigprocmask(SIG_BLOCK, &passed_on, &before);
+    std::fflush(nullptr);
+    const pid_t parent = getpid(), child = fork();
+    if (child == 0) {
+        become_owner(owner);
+        prctl(PR_SET_PDEATHSIG, SIGTERM);  // a change of the user clears it
+        if (getppid() != parent) _exit(EXIT_FAILURE);
+        std::signal(SIGTSTP, SIG_IGN);
+        sigprocmask(SIG_SETMASK, &before, nullptr);
+        if (options.mode != roll_mode::look) zor_utab(options.program, "");  // the session is this one's now
+        return;
+    }
+    int status = -1;  // of a child that can't be waited for
+    while (child > 0 && wait_for_users_child(child, status, WNOHANG) == 0)
+        if (const int number = sigwaitinfo(&passed_on, nullptr); number > 0 && number != SIGCHLD)
+            kill(child, number);
+    sigprocmask(SIG_SETMASK, &before, nullptr);
+    if (WIFEXITED(status)) _exit(WEXITSTATUS(status));  // the other one has put all in order
+    refuse("The process that works on the log was ended");
+}
+
 static void work_on_one_log() {
     prepare();
-    if (const uid_t owner = geteuid() == 0 ? owner_of_database(options.log) : 0) become_owner(owner);
+    work_as_owner();
     shared_log log;
     if (!log_open(log, options.log)) return;
     show_labels();
@@ -104,23 +138,12 @@ static void tell_end_of_log() {
     std::error_code error;  // for one that is missing or no file, which is told below
     if (!std::filesystem::equivalent(options.log, used, error) && !error)
         refuse("The changes in this directory don't go into '" + options.log + "'");
-    if (const uid_t owner = geteuid() == 0 ? owner_of_database(options.log) : 0) become_owner(owner);
+    work_as_owner();
     if (tr_log_open() != 0)  // as programs do: a colleague may have named a file that is no log
         refuse(text_format("Error opening log file '%s' (errno=%d)", options.log.c_str(), trans_errno));
     tr_log_close();
     shared_log log;
     if (log_open(log, options.log)) tell_log_end(log);
-}
-
-// A clerk may own the .zor_db of the directory. He can stop a process that works with his rights, but not a
-// backup of root's.
-static void look_at_log() {
-    const pid_t child = geteuid() == 0 ? fork() : 0;
-    if (child == 0) return tell_end_of_log();
-    int status = -1;
-    while (child > 0 && wait_for_users_child(child, status) < 0 && errno == EINTR) serve_signals();
-    if (child < 0 || !WIFEXITED(status)) refuse("The process that looks at the log was ended");
-    end_run(WEXITSTATUS(status));
 }
 
 int main(int count, char** arguments) {
@@ -134,7 +157,7 @@ int main(int count, char** arguments) {
     hooks.tidy_up = end_early;
     end_tidily_on_signals();
     try {
-        options.mode == roll_mode::look ? look_at_log() : options.scan ? scan_utab() : work_on_one_log();
+        options.mode == roll_mode::look ? tell_end_of_log() : options.scan ? scan_utab() : work_on_one_log();
     } catch (const std::bad_alloc&) {
         abort_run(options.scan ? text_format("%s: error %d allocating memory", arguments[0], ENOMEM)
                                : text_format("Error %d allocating memory", ENOMEM));

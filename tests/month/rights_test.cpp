@@ -1255,6 +1255,20 @@ END
                  "terminal 0, /dev/null pipe:");
 }
 
+TEST_F(rights, nobody_stops_a_recovery_of_roots_by_settings_of_his_own) {
+    site().as("ann", "cp .zor_db hers; cp .zor_db kept; echo locked=Recovery >> hers; mv -f hers .zor_db");
+    terminal root = site().at_terminal("root", "zorroll -b");
+    root.wait_for("Continue?");
+    const std::string child = "zorroll -P " + std::to_string(root.process());
+    site().run("setpriv --reuid ann --regid books --clear-groups timeout 100 sh -c 'until pkill -STOP " +
+               child + "; do sleep 0.01; done' > ../said 2>&1 &\ntrue");
+    root.type("y\r");
+    root.wait_for("The process that works on the log was ended");
+    root.type("\r");
+    EXPECT_EQ(root.wait_for_end(), 255);
+    site().run("mv -f kept .zor_db; chown carl .zor_db");
+}
+
 TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
     site().run(R"(mv ../bin/zorsendmail ../bin/kept
         printf '#!/bin/sh\ngrep backup-key /proc/keys > ~/keys; env > ~/all && mv ~/all ~/environment' > ../bin/zorsendmail
