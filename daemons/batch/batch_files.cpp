@@ -10,6 +10,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <sstream>
@@ -288,18 +289,22 @@ static std::optional<uid_t> user_of(pid_t process) {
 
 // The number in a lock file may be another process's by now, even another installation's daemon, and the
 // clock is often set just after the machine has started one, which then seems younger than the file. So a
-// daemon is known by its looks, which neither a user's process nor a command of root's has, and by where it
-// works. Only root can see that, and only he signals it.
+// daemon is known by its looks, which neither a user's process nor a command of root's has, by where it works
+// and by its program: any user can start a set-user-id one under this name. Only root can see these, and only
+// he signals it.
 static bool looks_like_daemon(pid_t process) {
     const std::string about = "/proc/" + std::to_string(process);
     std::string name;
     std::getline(std::ifstream(about + "/comm"), name);
     if (name != "zorbatch" || user_of(process) != 0U || getsid(process) != process) return false;
+    if (geteuid() != 0) return true;
     struct stat here {
     }, own{};
-    return geteuid() != 0 || (process != getppid() && stat((about + "/cwd").c_str(), &here) == 0 &&
-                              stat(batch_directory().c_str(), &own) == 0 && here.st_dev == own.st_dev &&
-                              here.st_ino == own.st_ino);
+    std::error_code unknown;  // by its name, as a newer one may have taken its place
+    const std::string program = std::filesystem::read_symlink(about + "/exe", unknown).filename();
+    return program.starts_with("zorbatch") && process != getppid() &&
+           stat((about + "/cwd").c_str(), &here) == 0 && stat(batch_directory().c_str(), &own) == 0 &&
+           here.st_dev == own.st_dev && here.st_ino == own.st_ino;
 }
 
 namespace {

@@ -1337,6 +1337,18 @@ TEST_F(rights, a_job_runs_only_for_the_one_who_has_queued_it) {
         "-i /^rob/d ../lib/zoruser");
 }
 
+// A killed daemon's number can be that of any process by now.
+TEST_F(rights, nobody_passes_for_the_batch_daemon) {
+    site().as("ann", "ln -s /usr/bin/su ~/zorbatch");
+    terminal ann = site().at_terminal("ann", "-C ../batch $HOME/zorbatch");
+    ann.wait_for("assword");
+    site().run("echo " + std::to_string(ann.process()) + " > ../batch/LOCK_A");
+    EXPECT_EQ(site().as("root", "zorbatch -d 0"), "");
+    ann.hang_up();
+    ann.wait_for_end();
+    site().run("zorbatch -s; rm ../home/ann/zorbatch");
+}
+
 // The mode of such a file shows the widest rights on the list in place of the group's, which has none here.
 TEST_F(rights, a_file_with_an_access_list_is_open_to_nobody_else) {
     site().write_file("../programs/anew.spl", R"(
