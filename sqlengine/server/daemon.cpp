@@ -24,6 +24,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 #include "sqlengine/return_point.h"
 #include "sqlengine/server/connection.h"
@@ -39,7 +40,8 @@ static bool debugging = false, stopping = false;
 [[gnu::format(printf, 1, 2)]] static void complain(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    std::fprintf(stderr, "%s: %s\r\n", whoami.c_str(), text_vformat(format, arguments).c_str());
+    const std::string text = terminal_text(text_vformat(format, arguments));  // some comes from clients
+    std::fprintf(stderr, "%s: %s\r\n", whoami.c_str(), text.c_str());
     va_end(arguments);
 }
 
