@@ -319,7 +319,7 @@ static int transform(options given, named_output& page) {
     if (given.report.empty()) return make_harmless(given, "", write) ? finish() : 1;
     tell_of_long_wait(given.report);
 
-    std::string stylesheet = trusted_stylesheet(given.stylesheet);
+    std::string stylesheet = trusted_stylesheet(system_name(held.get()));
     const file_descriptor harmless(stylesheet.empty() ? memfd_create("stylesheet", 0) : -1);
     if (stylesheet.empty()) {
         const auto keep = [&](std::string_view block) { return write_all(harmless.get(), block); };

@@ -145,8 +145,11 @@ std::string trusted_stylesheet(const std::string& path) {
 }
 
 file_descriptor open_harmless_stylesheet(const std::string& path, int report) {
-    if (const std::string trusted = trusted_stylesheet(path); !trusted.empty())
-        return file_descriptor(open_rightly_named(trusted, O_RDONLY));
+    // A copy of the user's own can be as private as its report: where others get the page, xsltpage refuses it.
+    const held_file named(path);
+    const bool may_be_shown = report < 0 || may_all_read_who_read(report, named.file.get());
+    const std::string trusted = may_be_shown ? trusted_stylesheet(named.path()) : "";
+    if (!trusted.empty()) return file_descriptor(open_rightly_named(trusted, O_RDONLY));
     file_descriptor harmless(memfd_create("stylesheet", MFD_CLOEXEC));
     std::vector<std::string> command{talvenbin + "xsltpage", "-Q", "-XSL", path, "-OUT", "/dev/stdout"};
     const file_descriptor shown_to(report >= 0 ? dup(report) : -1);

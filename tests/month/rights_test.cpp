@@ -505,24 +505,32 @@ END
         touch $(seq 500))sh");
     site().as("carl", R"(umask 077
         echo '<?xml-stylesheet type="text/xsl" href="prices.xsl"?><a>carl earns 4711</a>' > reports/wages.xml)");
+    site().as("carl", R"(umask 077; mkdir ~/custom_xsl
+        echo '<a xsl:version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">carl earns 4711</a>' \
+            > ~/custom_xsl/Wages.xsl
+        cp ~/custom_xsl/Wages.xsl reports/wages.xsl)");
     const std::string folder = site().directory / "reports/";
-    for (const std::string name : {"more.xml", "prices.xml"}) {
+    for (const std::string name : {"more.xml", "prices.xml", "prices.xsl"}) {
+        const std::string private_one = "wages" + name.substr(name.find('.'));
         std::jthread ann([&](const std::stop_token& end) {
-            while (!end.stop_requested())
-                renameat2(AT_FDCWD, (folder + name).c_str(), AT_FDCWD, (folder + "wages.xml").c_str(),
+            for (; !end.stop_requested(); usleep(50))
+                renameat2(AT_FDCWD, (folder + name).c_str(), AT_FDCWD, (folder + private_one).c_str(),
                           RENAME_EXCHANGE);
         });
-        site().as("carl", R"(umask 007; for number in $(seq 10); do
+        site().as("carl", R"(umask 007; export KVX=$HOME; for number in $(seq 10); do
             xsltpage -Q -IN reports/prices.xml -OUT page$number 2> /dev/null; done; true)");
         ann.request_stop();
         ann.join();
         const std::string pages = site().as("ann", "cat page*; rm -f page*");
         EXPECT_EQ(pages.find("4711"), pages.npos) << name;
     }
-    // Nor does what his own reports are drawn with.
-    site().as("carl",
-              R"(umask 077; mkdir ~/custom_xsl; echo '<a>carl earns 4711</a>' > ~/custom_xsl/Wages.xsl)");
-    site().as("ann", R"(cd reports; sed -i "s|more.xml|file://$(echo ~carl)/custom_xsl/Wages.xsl|" prices.xsl
+    // Nor does what his own reports are drawn with, or a copy of it another machine.
+    site().as("ann", R"(cd reports; echo '<report></report>' > hers.xml; mv prices.xsl hers.xsl
+        mv wages.xsl prices.xsl
+        test -O prices.xsl || { mv hers.xsl t; mv prices.xsl hers.xsl; mv t prices.xsl; })");
+    EXPECT_HOLDS(site().as("carl", "KVX=$HOME zorxmlspool localhost reports/hers.xml 2>&1; true"),
+                 "Cannot open the XSL file");
+    site().as("ann", R"(cd reports; rm hers.xsl; sed -i "s|more.xml|file://$(echo ~carl)/custom_xsl/Wages.xsl|" prices.xsl
         echo '<?xml-stylesheet type="text/xsl" href="prices.xsl"?><a>Hers</a>' > hers.xml)");
     // Nor do files of his where the converter has its libraries.
     site().run(R"(mount -t tmpfs none /usr/local/src; cd /usr/local/src
