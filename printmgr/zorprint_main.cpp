@@ -129,15 +129,26 @@ static int view_line_option(arguments given) {
     return 0;
 }
 
+// A program that has judged the report says behind -i which file that was: others may have exchanged it since.
+static std::string take_identity(arguments& given) {
+    if (given.empty() || given[0].compare(0, 2, "-i") != 0) return {};
+    const std::string identity = given[0].substr(2);
+    given = given.subspan(1);
+    return identity;
+}
+
 static int text_line_option(arguments given) {
     const converted_form format = take_option(given, "-h") ? converted_form::html : converted_form::text;
     const bool quiet = take_option(given, "-q");
+    const std::string judged = take_identity(given);
     if (given.size() < 2) return status_usage;
     _no_output = quiet;
     if (quiet && !std::freopen("/dev/null", "w", stderr)) return status_failed;  // the converters too
     const std::string pattern = as_pattern(startup_for(given[0], {.without_screen = true}));
     report_list list = create_report_list(search_pattern(pattern), "");
     if (list.size() == 0) mess(txt::no_reports_for_user);
+    if (!judged.empty())
+        for (report_list_entry* entry : list.all()) entry->facts.status.identity = judged;
     return status_of(write_text_file(list, given[1], format, page_breaks::empty_lines) ==
                      text_result::created);
 }

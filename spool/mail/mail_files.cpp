@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "dbaccess/drivers/file_rowid.h"
 #include "display/process/child_process.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -39,22 +40,23 @@ static bool makes_file(const arg_vector& command) {
     return false;
 }
 
+static file_descriptor as_place(const std::string& path) {
+    return file_descriptor(path, O_PATH);
+}
+
 // Changes `file` to the report's converted form.
 static bool convert_report(mail_file& file, bool to_html) {
     const char* const extension = to_html ? ".html" : ".txt";
     std::string converted;
     if (get_tmp_name_ext(converted, "", extension, false) != 0) return false;
-    arg_vector command = {talvenbin + "zorprint", "-t", "-q", file.file_path, converted};
+    const std::string judged = "-i" + identity_text(file.chosen.get());
+    arg_vector command = {talvenbin + "zorprint", "-t", "-q", judged, file.file_path, converted};
     if (to_html) command.insert(command.begin() + 2, "-h");
     if (!makes_file(command)) return false;
     file.file_path = converted;
+    file.chosen = as_place(converted);
     change_ext(file.file_name, extension);
     return true;
-}
-
-static mail_file held(mail_file file) {
-    file.chosen = file_descriptor(file.file_path, O_PATH);
-    return file;
 }
 
 // For readers who can't show HTML.
@@ -62,7 +64,7 @@ static void add_text_twin(mail_pointer& message, const std::string& html) {
     std::string text = html;
     change_ext(text, ".txt");
     if (!makes_file({talvenbin + "pagetext", "-t", html, text})) return;
-    message.parts.push_back(held({text, text}));
+    message.parts.push_back({text, text, as_place(text)});
     message.work_files.push_back(text);
 }
 
@@ -72,15 +74,15 @@ int mail_attach(std::string_view given_path, std::string_view given_name, bool i
     const std::string path = name_of(given_path), name = name_of(given_name);
     if (!message || path.empty()) return -1;
     std::string found = find_file(path);
-    if (found.empty() || is_exchanged_report(found)) return -1;
+    mail_file file{found, name.empty() ? path : name, as_place(found)};
+    if (!file.chosen || is_exchanged_report(file.chosen.get(), found)) return -1;
     if (talvendir.empty()) get_talven();
 
-    mail_file file{found, name.empty() ? path : name};
     const bool converts = is_report(path) && (into_body || conversion != mail_conversion::none);
     const bool to_html = converts && conversion == mail_conversion::html;
     if (converts && !convert_report(file, to_html)) return -1;
     const std::string attached = file.file_path;
-    (into_body ? message->parts : message->attachments).push_back(held(std::move(file)));
+    (into_body ? message->parts : message->attachments).push_back(std::move(file));
     if (converts) message->work_files.push_back(attached);
     if (to_html && into_body) add_text_twin(*message, attached);
     if (remove) message->given_files.push_back(found);

@@ -125,11 +125,10 @@ void note_written_report(const spool_ctx& report) {
     written_reports[report.full_path] = file_identity(report.fd);
 }
 
-bool is_exchanged_report(const std::string& path) {
+bool is_exchanged_report(int found, const std::string& path) {
     const auto written = written_reports.find(path);
-    const file_descriptor found(path, O_PATH);
-    return written != written_reports.end() && found && file_identity(found.get()) != written->second &&
-           !may_all_who_replace(S_IROTH, found.get(), path);
+    return written != written_reports.end() && file_identity(found) != written->second &&
+           !may_all_who_replace(S_IROTH, found, path);
 }
 
 int create_report_file(spool_ctx& report) {

@@ -396,6 +396,13 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
         site().as("carl", "rm -f reports/*");
         EXPECT_HOLDS(run("mails_report"), attached);
     }
+    site().run(R"(mv ../bin/zorprint ../bin/kept; cat > ../bin/zorprint << 'END'
+#!/bin/sh
+umask 077; cp reports/#P* next; mv -f next reports/#P*; exec ${0%zorprint}kept "$@"
+END
+        chmod 755 ../bin/zorprint; : > exchange; rm reports/*)");
+    EXPECT_HOLDS(run("mails_report"), "10\n");
+    site().run("mv ../bin/kept ../bin/zorprint");
     // Nor does she get one while he types his letter.
     for (const std::string sender : {"zormail", "zorsendmail"}) {
         site().as("carl", "touch figures; umask 077; echo earns 4711 > next");
