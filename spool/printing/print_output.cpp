@@ -7,6 +7,7 @@
 
 #include "curses/pass_through.h"
 #include "curses/terminfo.h"
+#include "lib/file_writers.h"
 #include "lib/pipe_signal.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -138,9 +139,18 @@ int print_out_ff() {
 
 // --- Forms files ---
 
+// Others can have given its name to a private file of the user's, to read that on the paper.
+static file_descriptor open_letterhead(const std::string& path) {
+    file_descriptor file(open_rightly_named(path, O_RDONLY));
+    if (!file || may_all_who_replace(S_IROTH, file.get(), path)) return file;
+    file.close();
+    errno = EACCES;
+    return file;
+}
+
 static bool open_forms_file(print_pc& job) {
     static bool has_complained = false;
-    if (!job.forms) job.forms = file_descriptor(open_rightly_named(job.printer.form, O_RDONLY));
+    if (!job.forms) job.forms = open_letterhead(job.printer.form);
     if (!std::exchange(has_complained, !job.forms) && !job.forms)
         format_message2("PRINTERS: can't open forms file '%s' (errno=%d)", job.printer.form.c_str(), errno);
     return static_cast<bool>(job.forms);

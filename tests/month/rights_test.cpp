@@ -367,6 +367,10 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
         EXPECT_HOLDS(run("prints_on"), "status 0");
         EXPECT_EQ(site().as("ann", "cat paper $MAIL | grep -c alias; true"), "0\n");
     }
+    site().as("carl", "umask 077; echo earns 4711 > next");
+    site().as("ann", "rm letterhead; mv next letterhead");
+    EXPECT_HOLDS(run("prints_on"), "can't open forms file");
+    EXPECT_EQ(site().as("ann", "grep -c 4711 paper; true"), "0\n");
     site().as("ann", "rm letterhead paper; ln -s ~carl/.bashrc paper");
     EXPECT_HOLDS(run("prints_on"), "Can't open");
     EXPECT_EQ(site().as("carl", "rm figures paper; cat ~/.bashrc"), "alias ll=ls\n");
