@@ -77,8 +77,7 @@ bool preprocess(const source_paths& paths) {
     held_source = held_file(filename);
     keep_messages_as_private_as(held_source.path());
     std::vector<std::string> arguments = release_macros();
-    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", pass_source(held_source),
-                                         "-p"});  // others may read the messages
+    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", pass_source(held_source)});
     for (const std::string& directory : cmp_options.include_directories)
         arguments.push_back("-I" + directory);
     arguments.insert(arguments.end(), {"-o", paths.errors, filename, preprocessed});

@@ -13,6 +13,7 @@
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
 #include "lib/file_state.h"
+#include "lib/file_writers.h"
 #include "lib/held_file.h"
 #include "lib/open_to_others.h"
 
@@ -69,9 +70,11 @@ static std::string real_directory_of(const std::string& path) {
 }
 
 // Why a file can't be included; none if it can. Who has written `source` learns no more than he can find out
-// by himself: what lies beside his own file, or where others are let in.
-static std::string obstacle(const std::string& source, const std::string& path,
+// by himself: what lies beside his own file, or where others are let in. Nor does who could have given the
+// file's name to a private one.
+static std::string obstacle(const std::string& source, const held_file& included,
                             const std::optional<text_authors>& others) {
+    const std::string path = included.path();
     if (others) {
         const std::string directory = real_directory_of(path);
         if (!is_reached_by_others(directory) && (directory.empty() || directory != real_directory_of(source)))
@@ -81,7 +84,9 @@ static std::string obstacle(const std::string& source, const std::string& path,
     if (access(path.c_str(), R_OK) != 0 || !read_rights(path, status))  // opening a pipe would wait
         return std::strerror(errno);
     status.st_mode = status.mode_of_group();
-    return !others || (lets_others(status, S_IROTH) && others->may_all_read(path)) ? "" : "closed to others";
+    const bool is_open = !others || (lets_others(status, S_IROTH) && others->may_all_read(path));
+    return is_open && may_all_who_replace(S_IROTH, included.file.get(), included.name) ? ""
+                                                                                       : "closed to others";
 }
 
 // The next line without its end and without /* comments */, which may go over several lines.
@@ -147,7 +152,7 @@ void source_reader::include(std::string_view rest) {
     std::string reason;
     for (const std::string& place : places) {
         const held_file included(place + name);
-        if (const std::string found = obstacle(path, included.path(), others); !found.empty()) {
+        if (const std::string found = obstacle(path, included, others); !found.empty()) {
             if (reason.empty() && found != missing) reason = " (" + found + ')';
             continue;
         }
@@ -257,9 +262,9 @@ static void read_source(preprocessor& work, const held_file& source, int depth,
         err_msg("Can't open file", source.name);
         return;
     }
-    if (!others && work.keeps_private_files && !is_users_own_work(source.path())) others.emplace();
+    if (!others && !is_users_own_work(source.path())) others.emplace();
     if (others) others->add(source.path());
-    if (work.keeps_private_files) work.output += "#read " + state + " \"" + source.name + "\"\n";
+    if (work.tells_files) work.output += "#read " + state + " \"" + source.name + "\"\n";
     source_reader{work, source.name, depth, std::move(others), std::move(*text), 0, 0, false, {}}.run();
 }
 

@@ -1,7 +1,7 @@
 // What zorpp does to a source before a compiler reads it: included files, macros and conditional parts. The
 // result has as many lines as the source; marks of the form # 12 "name" say where lines come from when they
 // don't follow.
-// With `keeps_private_files`, a line #read STATE "name" before each file tells which one was read.
+// What others may have written includes nothing that is closed to them: messages and results would show it.
 #pragma once
 
 #include <string>
@@ -13,9 +13,7 @@
 struct preprocessor {
     macro_table macros;
     std::vector<std::string> include_directories;
-    // What others may have written includes nothing that is closed to them: messages and results would show
-    // it.
-    bool keeps_private_files = false;
+    bool tells_files = false;  // a line #read STATE "name" before each file tells which one was read
     std::string output;
 };
 

@@ -1,7 +1,7 @@
 // The preprocessor of 4GL and enquiry sources, started by the compiler and the enquiry runner.
 //   zorpp [-p] [-fdescriptor] [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
-// With -p, what others may have written includes no file that is closed to them. With -f, the source is the
-// file that its caller has open as this.
+// With -p, the output tells which files were read. With -f, the source is the file that its caller has open as
+// this.
 // Ends with 0 when the output is complete. The error file appears with the first message.
 #include <cstdio>
 #include <cstdlib>
@@ -33,7 +33,7 @@ static bool take_options(preprocessor& work, file_descriptor& source, int argc, 
     for (; next < argc && argv[next][0] == '-'; ++next) {
         const std::string_view option = std::string_view(argv[next]).substr(0, 2);
         if (argv[next] == std::string_view("-p")) {
-            work.keeps_private_files = true;
+            work.tells_files = true;
             continue;
         }
         const char* value = argv[next] + option.size();

@@ -2440,6 +2440,10 @@ TEST_F(rights, a_source_in_a_closed_home_includes_private_files) {
     EXPECT_HOLDS(site().as("carl", "chmod 700 ~" + compile), "No errors found");
     EXPECT_HOLDS(site().as("carl", "chmod 750 ~" + compile), "closed to others");
     site().as("carl", "chmod 711 ~");
+    // But none whose name can be another one's.
+    EXPECT_HOLDS(site().as("carl", R"(umask 077; echo earns4711 > words.inc
+        echo "#include \"$PWD/words.inc\"" > ~/said.spl; zorcmp -ln ~/said; rm words.inc ~/said.*)"),
+                 "closed to others");
 }
 
 TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
