@@ -64,7 +64,8 @@ static void find_enquiry() {
     // files may have been emptied, and somebody else's have its name.
     struct stat file {};
     const bool is_copy = !run.display_name.empty();
-    if (found.empty() || (is_copy && (stat(found.c_str(), &file) != 0 || file.st_uid != geteuid())))
+    const held_file& source = run.source.emplace(found);
+    if (found.empty() || (is_copy && (fstat(source.file.get(), &file) != 0 || file.st_uid != geteuid())))
         fail(text_of(runner_text::no_enquiry_file));
     run.filename = found;
     run.is_found = true;
@@ -76,7 +77,7 @@ static bool preprocess() {
     constexpr int first_row = 3;
     if (get_tmp_name_ext(run.preprocessed, "", "", true) != 0)
         fail(file_error_text(runner_text::cant_create, get_tmp_dir()));
-    const held_file& source = run.source.emplace(run.filename);
+    const held_file& source = *run.source;
     keep_messages_as_private_as(source.path());
     const arg_vector command{talvenbin + "zorpp", pass_source(source), "-p", run.filename, run.preprocessed};
     const int result = _batched ? fexecw(command[0], command)

@@ -209,11 +209,10 @@ bool erase_stored_file(const std::string& name) {
     return checked(io_binary({.op = io_op::erase, .path = name})) >= 0;
 }
 
-std::optional<std::string> stored_contents(const std::string& name) {
-    stored_file file(name, stored_file::for_reading);
+std::optional<std::string> stored_file::contents() {
     std::string whole, block;
     do {
-        if (!file || !file.read(block)) return std::nullopt;
+        if (handle < 0 || !read(block)) return std::nullopt;
         whole += block;
     } while (!block.empty());
     return whole;

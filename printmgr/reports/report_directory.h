@@ -52,6 +52,7 @@ class stored_file {
 
     explicit operator bool() const { return handle >= 0; }
     bool read(std::string& block);  // empty at the end
+    std::optional<std::string> contents();
     bool seek(std::int64_t offset);
     bool write_at(std::int64_t offset, std::string bytes);
     std::optional<file_status> status() const;
@@ -64,5 +65,4 @@ class stored_file {
 
 bool stored_file_exists(const std::string& name);
 bool erase_stored_file(const std::string& name);
-std::optional<std::string> stored_contents(const std::string& name);
 std::optional<file_status> status_without_opening(const std::string& name);  // none on a server

@@ -42,23 +42,20 @@ static bool copy_here(const std::string& name, const std::optional<std::string>&
     return false;
 }
 
-// In the private folder that can't be told any more: a colleague's report would show the texts of a private
-// stylesheet.
-static bool is_closed_to_readers_of(const std::string& stylesheet, const report_file& report) {
-    return (report.mode_of_copy("") & ~stored_file(stylesheet, stored_file::for_reading).mode_of_copy("")) !=
-           0;
+// In the private folder it can't be told any more whether a stylesheet is closed to readers of the report: a
+// colleague's would show the texts of a private one.
+static std::optional<std::string> stylesheet_for(const report_file& report, const std::string& name) {
+    stored_file stylesheet(name, stored_file::for_reading);
+    const bool is_closed = (report.mode_of_copy("") & ~stylesheet.mode_of_copy("")) != 0;
+    return is_closed ? std::nullopt : stylesheet.contents();
 }
 
 std::string work_files::local_report(report_file& report) {
     const std::string& name = report.facts.name;
     if (!directory_is_remote()) return dir_path + '/' + name;
     const std::string path = path_for(name), stylesheet = sibling_name(name, ".xsl");
-    if (stored_file_exists(stylesheet) && is_closed_to_readers_of(stylesheet, report)) {
-        mess(txt::cannot_open_file, in_quotes(stylesheet));
-        return "";
-    }
     const bool copied = copy_here(name, report.contents(), path) &&
                         (!stored_file_exists(stylesheet) ||
-                         copy_here(stylesheet, stored_contents(stylesheet), path_for(stylesheet)));
+                         copy_here(stylesheet, stylesheet_for(report, stylesheet), path_for(stylesheet)));
     return copied ? path : "";
 }

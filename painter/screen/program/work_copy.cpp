@@ -55,11 +55,11 @@ static std::string copy_at_home(const std::string& copy_path) {
            name.substr(std::max(name.size(), longest_name + 1) - longest_name);
 }
 
-// A colleague can have given this name to a private file of the user's.
+// A colleague can have given this name to a private file of the user's, also since it was locked.
 bool work_copy::set_aside_earlier_text() const {
     const auto left = painter::read_source(path);
     struct stat rights;
-    if (!left || fstat(lock.get(), &rights) != 0) return false;
+    if (!left || fstat(left->held.file.get(), &rights) != 0) return false;
     return left->text.empty() || left->text == source.text ||
            !painter::keep_beside(source, left->text, rights.st_mode).empty() ||
            !painter::keep_beside(*left, left->text, rights.st_mode).empty();
