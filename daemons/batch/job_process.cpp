@@ -19,6 +19,7 @@
 #include "lib/rightful_names.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 
 // Into the job's output. What the daemon does at its end is not for this process.
@@ -117,7 +118,7 @@ void add_to_own_output(const running_job& job, const std::string& text) {
 static std::string find_command(const batch_job_file& job) {
     const std::string& command = job.arguments[0];
     const bool is_here = command.find('/') != command.npos && access(command.c_str(), F_OK) == 0;
-    const std::string file = is_here ? command : findfile(command, job.variable("PATH"));
+    const std::string file = is_here ? command : find_program_file(command, job.variable("PATH"));
     if (file.empty()) give_up("Can't find program '" + command + "'\n");
     return file;
 }

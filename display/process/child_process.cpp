@@ -37,7 +37,7 @@ static std::vector<char*> pointers(const arg_vector& texts) {
 static std::string find_program(const std::string& program, bool keep_rights) {
     std::string file;
     if (!keep_rights || (geteuid() == getuid() && getegid() == getgid()))
-        file = findfile(program, environment_text("PATH"));
+        file = find_program_file(program, environment_text("PATH"));
     else if (program.starts_with('/'))  // the user must not choose what runs with raised rights
         file = program;
     else if (program.find('/') == program.npos && !talvenbin.empty())

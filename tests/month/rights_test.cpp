@@ -2486,6 +2486,12 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
 }
 
 TEST_F(rights, what_a_colleague_keeps_beside_the_data_asks_nobody_anything) {
+    // Nor does it run where no PATH is set.
+    site().write_file("../programs/tells_date.spl", R"(PROCEDURE main COMMAND "date" END-PROCEDURE)");
+    site().as("ann", "printf '#!/bin/sh\\necho hers > ran\\n' > date; chmod 755 date");
+    site().as("carl", "cd ../programs; zorcmp -ln tells_date");
+    site().as("carl", "env -u PATH $TALVEN/bin/zorspl -b 0 tells_date; rm date; ! test -e ran");
+
     site().as("ann", "umask 077; echo 'select words from notes' > anns.enq");
     site().run("mkdir -p ../batch; touch ../batch/LOCK_A; chown ann ../batch/LOCK_A");
     site().as("carl", R"(zorspl -b 0 noted; zordict create ../programs/own
