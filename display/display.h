@@ -65,6 +65,7 @@ struct di_window {
     std::int16_t client_value = 0;  // passed to the workstation client when the window is created there
     std::uint32_t client_id = 0;
     int field_counter = 0;
+    std::shared_ptr<void> notes;  // the caller's own
 
     WINDOW* body = nullptr;  // both belong to the character back end, null until the window is activated
     WINDOW* frame = nullptr;

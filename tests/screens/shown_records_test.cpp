@@ -243,6 +243,24 @@ TEST(shown_records, have_at_the_question_also_what_a_correction_has_opened_and_p
     EXPECT_EQ(rows_of(user, 3, 5), "           8\n         town10\n         town10\n");
 }
 
+TEST(shown_records, have_at_the_question_a_field_that_was_closed_in_two_windows) {
+    const customers shop(1, R"(
+        FIELD n PIC 9
+        SCREEN main PRIMARY cust ALLOW search correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?" ON HELP-KEY DO other RE-ENTER OPTIONAL END-ON
+            DO more SAME ONCE SUB-SCREEN
+            CONFIRM END-CONFIRM
+        END-SCREEN
+        PROCEDURE other WINDOW @ 10,10 TO @ 20,70 DO more SAME ONCE  ACCEPT n @ 12,12 HELP "N?" END-PROCEDURE
+        SCREEN more DETAIL ACCEPT credit @ 15,15 READ-ONLY WHEN code > 15 END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "c", "Code?");
+    press(user, help, "N?");
+    press(user, "1\r", "Code?");
+    press(user, "20\r", "Confirm (Y/N)?");
+    EXPECT_EQ(user.line(14), "                5") << user.screen();
+}
+
 TEST(shown_records, have_what_others_have_stored_while_a_program_was_called) {
     customers shop(1, R"(
         SCREEN main PRIMARY cust ALLOW search correct DETAIL

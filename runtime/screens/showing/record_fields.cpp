@@ -87,23 +87,24 @@ struct shown_input {
 };
 
 struct closed_input {
-    const di_window* window;
     std::uint32_t drawn_for;
     shown_input shown;
 };
+using closed_inputs = std::map<const std::uint8_t*, closed_input>;  // by their operations
 
 }  // namespace
 
-// That were closed when they were last drawn, and so have no field; by their operations.
-static std::map<const std::uint8_t*, closed_input> closed_inputs;
-
-static bool is_in_this_window(const closed_input& closed) {
-    return closed.window == scr->window && closed.drawn_for > scr->drawn_before;
+// Of the window: that were closed when they were last drawn there, and so have no field.
+static closed_inputs& closed_here() {
+    std::shared_ptr<void>& notes = scr->window->notes;
+    if (!notes) notes = std::make_shared<closed_inputs>();
+    return *static_cast<closed_inputs*>(notes.get());
 }
 
 static void forget_closed_before(std::uint32_t end) {
-    std::erase_if(closed_inputs, [&](const auto& known) {
-        return is_in_this_window(known.second) && known.second.drawn_for < end;
+    std::erase_if(closed_here(), [&](const auto& known) {
+        const std::uint32_t drawn_for = known.second.drawn_for;
+        return drawn_for > scr->drawn_before && drawn_for < end;
     });
 }
 
@@ -156,8 +157,8 @@ void note_shown(di_field* field, const accept_desc& input, bool applies) {
 
 void note_closed(const accept_desc& input) {
     if (input.has(shows_no_value)) return;
-    closed_inputs.insert_or_assign(table_at(input.operation),
-                                   closed_input{scr->window, last_drawing(), shown_here(input, false)});
+    closed_here().insert_or_assign(table_at(input.operation),
+                                   closed_input{last_drawing(), shown_here(input, false)});
 }
 
 void note_returned(const std::uint8_t* table, op_link from, op_link field, op_link subscript) {
@@ -201,11 +202,12 @@ void show_changed_fields() {
 
 void show_opened_fields() {
     std::vector<accept_desc> opened;
-    for (const auto& [operation, closed] : closed_inputs) {
+    for (const auto& [operation, closed] : closed_here()) {
         const shown_input& shown = closed.shown;
         const accept_desc& input = shown.input;
-        if (is_in_this_window(closed) && shown.is_of_this_record() && is_in_current_row(input.row) &&
-            shown.has_condition() && condition_holds(input.get(accept_rec::when)) &&
+        if (closed.drawn_for > scr->drawn_before && shown.is_of_this_record() &&
+            is_in_current_row(input.row) && shown.has_condition() &&
+            condition_holds(input.get(accept_rec::when)) &&
             !data_field_at(in_window(input.row, input.column), di_text_field))
             opened.push_back(input);
     }
