@@ -62,14 +62,20 @@ assignment translate_assignment(const std::uint8_t* op) {
     return set;
 }
 
+void noted_assignments::add(const std::uint8_t* place) {
+    places.insert(place);
+}
+
 void assign_all(const assignment& set) {
     const operand& array = set.target;
     calculate_onto_stack(set.value);
     std::uint8_t* const first = address_of(array);
     store(first, array.desc, array.type);  // once: the value may be a part of the array
     for (int element = 0; element < array.count; ++element) {
-        std::memmove(first + std::ptrdiff_t{element} * array.size, first, array.size);
+        std::uint8_t* const to = first + std::ptrdiff_t{element} * array.size;
+        std::memmove(to, first, array.size);
         join_element(set, static_cast<std::int16_t>(element));
+        noted_assignments::note(to);
     }
     curr_sub = 0;
 }

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstring>
+#include <set>
+#include <utility>
 
 #include "runtime/expressions.h"
 #include "runtime/formula_steps.h"
@@ -18,6 +20,31 @@ struct assignment {
 };
 assignment translate_assignment(const std::uint8_t* op);
 assignment assignment_of(op_link value, operand target);
+
+// The places that assignments fill while it lives, also those to which a routine returns a value.
+class noted_assignments {
+  public:
+    noted_assignments() : outer(std::exchange(innermost, this)) {}
+    ~noted_assignments() {
+        innermost = outer;
+        if (outer) outer->places.merge(places);
+    }
+    noted_assignments(const noted_assignments&) = delete;
+    noted_assignments& operator=(const noted_assignments&) = delete;
+
+    bool have_filled(const std::uint8_t* place) const { return places.contains(place); }
+    static void note(const std::uint8_t* place) {
+        if (innermost) [[unlikely]]
+            innermost->add(place);
+    }
+
+  private:
+    void add(const std::uint8_t* place);
+
+    static inline noted_assignments* innermost = nullptr;
+    noted_assignments* const outer;
+    std::set<const std::uint8_t*> places;
+};
 
 inline void join_element(const assignment& set, std::int16_t element) {
     if (!set.joined) return;
@@ -47,6 +74,7 @@ inline void join_element(const assignment& set, std::int16_t element) {
     const std::int16_t element = curr_sub;
     assign_at(to, set);
     join_element(set, element);
+    noted_assignments::note(to);
 }
 
 // To every element of an array.
@@ -62,5 +90,6 @@ void assign_all(const assignment& set);
     if (!(number >= set.lowest && number < set.too_high)) return false;
     store_number(number, set.target, to);
     join_element(set, element);
+    noted_assignments::note(to);
     return true;
 }

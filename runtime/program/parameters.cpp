@@ -211,6 +211,7 @@ static void return_elements(const field_form& from, const std::uint8_t* source, 
             store(to, target.desc, target.type);
         }
         join_field(target.link, 0);
+        noted_assignments::note(to);
         source += from.size;
         to += target.size;
     }

@@ -339,16 +339,24 @@ TEST(form_entry, a_correction_stores_what_validations_set_also_where_that_was_ty
     const std::string field = "ACCEPT credit @ 3,10 HELP 'Credit?' ",
                       by_when = field + "WHEN town = 'a' SHOW-VALUE",
                       by_if = "IF town = 'a' " + field + "END-IF";
-    for (const std::string& credit : {by_when, by_if, std::string("DO more SAME ONCE SUB-SCREEN")}) {
+    const std::string set = "SET credit = 0", page = "DO more SAME ONCE SUB-SCREEN";
+    const struct {
+        std::string validations, credit;
+    } cases[] = {{set, by_when},           {set, by_if},          {set, page},
+                 {"DO reset-it", by_when}, {"DO reset-it", page}, {"DO nothing RETURNING credit", by_when}};
+    for (const auto& [validations, credit] : cases) {
         const customers shop(1, R"(
             SCREEN main PRIMARY cust ALLOW search correct DETAIL
                 ACCEPT code @ 1,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
                 ACCEPT town @ 2,10 HELP "Town?" VALIDATIONS
-                    IF town <> "a" SET credit = 0 END-IF
+                    IF town <> "a" )" +
+                                    validations + R"( END-IF
                 END-VALIDATIONS
                 )" + credit + R"(
                 CONFIRM END-CONFIRM
             END-SCREEN
+            PROCEDURE reset-it SET credit = 0 END-PROCEDURE
+            PROCEDURE nothing RETURNING none PIC 999 END-PROCEDURE
             SCREEN more DETAIL )" + by_when +
                                     " END-SCREEN");
         terminal user = shop.start();
@@ -361,7 +369,7 @@ TEST(form_entry, a_correction_stores_what_validations_set_also_where_that_was_ty
         press(user, "b\r", "Confirm (Y/N)?");
         press(user, yes, "Correct");
         leave(user);
-        EXPECT_EQ(shop.stored(), " 10 b         0\n") << credit;
+        EXPECT_EQ(shop.stored(), " 10 b         0\n") << validations << " " << credit;
     }
 }
 

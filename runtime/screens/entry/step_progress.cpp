@@ -7,14 +7,13 @@
 #include <vector>
 
 #include "lib/text.h"
-#include "runtime/functions/functions.h"
+#include "runtime/assignments.h"
 #include "runtime/program/table_access.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/showing/record_fields.h"
-#include "runtime/screens/steps/forms.h"
 
 step_progress::field_values* step_progress::find(const accept_desc& input) {
     const auto at = fields.find(input_storage(input));
@@ -330,52 +329,22 @@ walk_stop step_progress::validate(const accept_desc& input, const std::function<
     if (runs_from != 0) return is_new_record ? validations() : validate_line(input, validations);
     expect_pages([&](const further_page& page) { return page.validates == input.operation; });
     const scoped_value running(validates, input.operation);
+    const noted_assignments set;
     const walk_stop stop = validations();
-    if (!is_new_record) note_set(input.get(accept_rec::validations), input_place(input));
+    if (!is_new_record) forget_given(set, input_place(input));
     end_pages([&](const further_page&) { return stop != walk_ended; });
     return stop;
 }
 
-static bool only_calculates(op_link chain) {
-    for (const op_link at : table_list(prg->table, chain, op_record::next)) {
-        const int code = table_get(at, op_record::code);
-        if (code == op_choose) return false;
-        if (code == op_function && !calculating_functions[table_get(at, op_function_operands::function)])
-            return false;
-        if (code == op_argument && !only_calculates(table_get(at, op_argument_operands::chain))) return false;
-    }
-    return true;
-}
-
-static bool can_ask_again(op_link statement) {
-    switch (table_get(statement, op_record::code)) {
-        case op_if: return only_calculates(table_get(statement, op_if_operands::condition));
-        case op_switch: return only_calculates(table_get(statement, op_switch_operands::value));
-        default: return true;
-    }
-}
-
-// Conditions are only asked again where it matters, and where they do nothing.
-static bool do_set(op_link statements, op_link field) {
-    const auto sets = [&](op_link at) {
-        return table_get(at, op_record::code) == op_set && table_get(at, op_set_operands::field) == field;
-    };
-    bool may_set = false;
-    for (const op_link at : table_list(prg->table, statements, op_record::next)) may_set |= sets(at);
-    while (may_set && statements != 0 && !sets(statements))
-        statements = can_ask_again(statements) ? next_on_way(statements) : 0;
-    return may_set && statements != 0;
-}
-
-void step_progress::note_set(op_link validations, op_link from) {
+void step_progress::forget_given(const noted_assignments& set, op_link from) {
     for (auto& [storage, field] : fields) {
         const bool is_behind = !field.turns.empty() && field.turns.rbegin()->first > from;
-        if (!is_behind || field.is_in_loop() || !do_set(validations, field.input.field())) continue;
-        // Then it has nothing to give back where it is closed.
+        const bool has_ended = from == 0 && is_local(table_at(field.input.field()));  // with its page
+        if (!is_behind || field.is_in_loop() || !set.have_filled(storage) || has_ended) continue;
         if (field.now.value == stored_value(field.input)) field.turns.clear();
     }
     for (further_page& page : pages)
-        if (!page.is_in_library) page.progress.note_set(validations, 0);
+        if (!page.is_in_library) page.progress.forget_given(set, 0);
 }
 
 void step_progress::leap_over(op_link operation) {

@@ -26,6 +26,7 @@
 #include "runtime/program/walk_stop.h"
 #include "runtime/screens/entry/accept_desc.h"
 
+class noted_assignments;
 struct di_field;
 struct further_page;
 
@@ -111,7 +112,9 @@ struct step_progress {
     bool come_back(op_link place, const std::uint8_t* storage);
     void begin_line(const accept_desc& input, op_link place);
     void end_loops(walk_stop stop);
-    void note_set(op_link validations, op_link from);  // behind that, to just what was typed there
+    // What an input behind that one has given is the program's by now: nothing is given back where it is
+    // closed.
+    void forget_given(const noted_assignments& set, op_link from);
     walk_stop validate_line(const accept_desc& input, const std::function<walk_stop()>& validations);
     void expect_pages(const std::function<bool(const further_page&)>& may_be_called);
     void end_pages(const std::function<bool(const further_page&)>& comes_again);
