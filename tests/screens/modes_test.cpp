@@ -267,19 +267,26 @@ TEST(modes, go_on_in_a_list_with_what_their_routine_has_stored_by_other_means) {
 }
 
 TEST(modes, show_the_stored_record_again_behind_a_no) {
-    for (const std::string list : {"", "REVIEW OCCURS 2 BY 3 "}) {
-        for (const std::string key : {"r", "l"}) {
-            SCOPED_TRACE(list + key);
-            const customers shop(
-                1, "MODE look PROMPT 'Look' CURRENT LOCK " + form(list + "ALLOW search remove look", R"(
-                CONFIRM BEFORE SET credit += 60 REFRESH credit END-CONFIRM)"));
-            terminal user = shop.start();
-            press(user, "", "town10");
-            press(user, key, "65");
-            press(user, "n\r", "Look");
-            user.wait_until_gone("65");
-            leave(user);
-        }
+    const std::string primary = "PRIMARY cust ALLOW search look remove ",
+                      select = "SELECT code town credit FROM cust ALLOW search look ";
+    const struct {
+        std::string screen, key;
+    } cases[] = {{primary, "r"},
+                 {primary, "l"},
+                 {"REVIEW OCCURS 2 BY 3 " + primary, "r"},
+                 {"REVIEW OCCURS 2 BY 3 " + primary, "l"},
+                 {select, "l"}};
+    for (const auto& [screen, key] : cases) {
+        SCOPED_TRACE(screen + key);
+        const customers shop(1, "MODE look PROMPT 'Look' CURRENT LOCK SCREEN main " + screen + "DETAIL " +
+                                    fields +
+                                    "CONFIRM BEFORE SET credit += 60 REFRESH credit END-CONFIRM END-SCREEN");
+        terminal user = shop.start();
+        press(user, "", "town10");
+        press(user, key, "65");
+        press(user, "n\r", "Look");
+        user.wait_until_gone("65");
+        leave(user);
     }
 }
 

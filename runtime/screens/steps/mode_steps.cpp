@@ -286,9 +286,9 @@ static void show_corrected(const mode_step& step) {
 
 // What the BEFORE of the CONFIRM has set goes with a No, as in a correction.
 static void show_stored(const mode_step& step) {
-    if (step.kind() != 0 || !step.object || !has_current_row(step.routine)) return;
+    if (step.kind() != 0 || !scr->selection || !has_current_row(step.routine)) return;
     const scoped_value<int> kept_iserrno(iserrno);
-    if (reread_row(step.routine, false)) show_row(step.routine);
+    if (current_row_into_fields(step.routine)) show_row(step.routine);
 }
 
 static step_end finish(mode_step& step, bool was_declined) {
