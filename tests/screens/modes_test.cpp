@@ -290,6 +290,29 @@ TEST(modes, show_the_stored_record_again_behind_a_no) {
     }
 }
 
+TEST(modes, refresh_the_record_on_which_they_work_or_its_place_whatever_is_read_or_removed) {
+    const std::string select = "SELECT * FROM cust DETAIL END-SELECT", extract = "EXTRACT cust END-EXTRACT",
+                      remove = "SAVE cust GET cust KEY IS 40 DELETE cust RESTORE cust";
+    const struct {
+        std::string section, looks, answer, shown;
+    } cases[] = {{"CONFIRMED", select, "y", ""},
+                 {"CONFIRMED", extract, "y", ""},
+                 {"NOT-CONFIRMED", select, "n", "         town20"},
+                 {"NOT-CONFIRMED", remove, "n", "         town20"}};
+    for (const auto& [section, looks, answer, shown] : cases) {
+        SCOPED_TRACE(section + " " + looks);
+        const customers shop(
+            5, form("ALLOW search remove", "CONFIRM " + section + " " + looks + " REFRESH DATA END-CONFIRM"));
+        terminal user = shop.start();
+        press(user, down, "town20");
+        press(user, "r", question);
+        press(user, answer + "\r", "Remove");
+        EXPECT_EQ(user.line(2), shown) << user.screen();
+        press(user, down, "town30");
+        leave(user);
+    }
+}
+
 TEST(modes, entry_leaves_the_new_record_current) {
     for (const std::string& end : {asks, refreshes}) {
         const customers shop(2, form("ALLOW search entry-once correct duplicate", end));

@@ -223,10 +223,7 @@ static void refresh_data(op_link routine) {
     // The program may have looked at other records through the screen's object, and another file's values may
     // have come into its fields, also into those of its key.
     if (entered == 0 && running_step && running_step->frame == scr) {
-        const record_place& own = running_step->own.place;
-        const bool may_be_gone = (scr->mode_flags() & mode_rec::remove) ||
-                                 (own.object && own.object->count.deletes != own.used.deletes);
-        if (!may_be_gone && !is_led_away(*running_step)) return_to_own_record(*running_step, true);
+        if (!is_led_away(*running_step)) return_to_own_record(*running_step, true);
         give_back_reads(*running_step);
     }
     if (has_review(routine) && entered == 0) return show_current_line(routine);

@@ -107,6 +107,16 @@ bool is_led_away(const step_record& step) {
     return !values.empty() && is_nearer(*own.object, values, step.own.values);
 }
 
+// Where its record was. The values tell that to the next step, too, which may read the same other record as
+// this one.
+static void stand_at_own_place(const step_record& step) {
+    object_info& object = *step.own.place.object;
+    const scoped_value<int> kept_iserrno(iserrno);
+    if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
+    object.known = step.own.values;
+    object.rowid = step.own.place.rowid;
+}
+
 bool return_to_own_record(const step_record& step, bool with_lock) {
     const record_place& own = step.own.place;
     if (!own.object || is_undone(own) || is_still_at(own, with_lock) || rowid_is_null(own.rowid)) return true;
@@ -114,6 +124,7 @@ bool return_to_own_record(const step_record& step, bool with_lock) {
     const bool is_changed = own.object->count.updates != own.used.updates;
     const bool is_there =
         return_to(own, is_changed ? std::vector<std::uint8_t>() : step.own.values, with_lock);
+    if (!is_there && !is_locked_error()) stand_at_own_place(step);
     forget_reads(own);
     return is_there;
 }
@@ -184,14 +195,12 @@ void give_back_reads(step_record& step) {
 // False when the record is gone.
 static bool stay_on_own_record(const step_record& step, int mode_flags) {
     object_info& object = *step.own.place.object;
-    if (rowid_is_null(step.own.place.rowid) || !return_to_own_record(step, false)) {
-        if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
-        // They tell its place to the next step, which may read the same other record as this one.
-        object.known = step.own.values;
-        object.rowid = step.own.place.rowid;
+    if (rowid_is_null(step.own.place.rowid)) {
+        stand_at_own_place(step);
         forget_reads(step.own.place);
         return false;
     }
+    if (!return_to_own_record(step, false)) return false;
     if (!only_enters(mode_flags))
         put_into_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
     return true;

@@ -63,8 +63,8 @@ void note_move_in_list(object_info& object);
 
 // Whether the fields hold the record that the program has read last, and not the step's own.
 bool is_led_away(const step_record& step);
-// Makes the step's own record current again, on demand with the lock that it had. False when it is locked or
-// gone.
+// Makes the step's own record current again, on demand with the lock that it had. False when it is locked, or
+// gone: then the object stands where that was.
 bool return_to_own_record(const step_record& step, bool with_lock);
 // Before the user is asked again. What the step's statements have read, or a program that they have called,
 // has ended the lock of its record: it is taken anew, unless they have gone to another one.
