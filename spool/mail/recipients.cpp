@@ -12,7 +12,6 @@
 #include <utility>
 
 #include "lib/file_contents.h"
-#include "lib/letter_case.h"
 #include "lib/new_file.h"
 #include "lib/open_to_others.h"
 #include "lib/program_hooks.h"
@@ -109,13 +108,13 @@ static auto impostors(list_scope scope) {
     if (scope == list_scope::everybody) get_zor_users(users, false);
     std::set<std::string> names;
     for (const mail_help_entry& user : users) {
-        names.insert(lower_case(user.name));
+        names.insert(small_letters(user.name));
         if (user.comment.find(' ') != std::string::npos)
-            names.insert(lower_case(user.comment));  // a full name
+            names.insert(small_letters(user.comment));  // a full name
     }
     return [scope, names](const std::string& name) {
         if (scope != list_scope::everybody) return false;
-        const std::string wanted = lower_case(name);
+        const std::string wanted = small_letters(name);
         if (names.contains(wanted)) return true;
         const passwd* const account = getpwnam(wanted.c_str());  // lists may be called like the system's own
         const bool is_person = account && (account->pw_uid == 0 || account->pw_uid >= first_person);

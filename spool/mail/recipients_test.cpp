@@ -14,7 +14,8 @@ struct recipients : installation {
         user_name = "Lee";
         write_file("lib/zoruser", "Lee:9\n\nbob:1::::::@far\nann:1:::pager\n");
         // No account of the machine is called like one of these.
-        write_file("diary/.internet", "carl.x: carl@x.example:y\nhidden:h@x.example:N\nbob:carl@x.example:Y\n");
+        write_file("diary/.internet",
+                   "carl.x: carl@x.example:y\nhidden:h@x.example:N\nbob:carl@x.example:Y\n");
         write_file("diary/Lee/.internet", "dora::x!dora:Y\n");
         write_file("diary/Lsales", "");
         write_file("diary/Lee/Lempty", "");
@@ -40,6 +41,14 @@ TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_addres
     EXPECT_EQ(find_first_mail_help({{.name = "Ψαράς"}, {.name = "Щукин"}}, "ψ"), 0);
     EXPECT_EQ(split_email_name("a!b!dora").host, "@a!b");
     EXPECT_EQ(split_email_name("a!bob@far").name, "a!bob");
+}
+
+TEST_F(recipients, no_public_list_stands_in_for_a_person_in_other_letters) {
+    write_file("lib/zoruser", "zoe:1:::Ζωή Κυρίου\n");
+    const scoped_value utf8(_multi_byte_data, 'M');
+    for (const char* name : {"Zoe", "Ζωή Κυρίου", "ζωή ΚΥΡΊΟΥ"})
+        EXPECT_FALSE(may_name_public_list(name)) << name;
+    EXPECT_TRUE(may_name_public_list("Ζωή"));
 }
 
 TEST_F(recipients, a_list_tags_and_untags_its_members) {
