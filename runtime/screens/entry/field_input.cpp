@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lib/character_columns.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
@@ -76,7 +77,8 @@ static std::string help_line(const accept_desc& input) {
     constexpr std::size_t size = 100;
     if (input.help && (expert || !input.help->empty())) return *input.help;
     const std::string list = value_list_help(input, size);
-    return list.empty() ? (field_name(input) + " - " + format_help(input)).substr(0, size - 1) : list;
+    const std::string usual = field_name(input) + " - " + format_help(input);
+    return list.empty() ? std::string(text_in_columns(usual, size - 1)) : list;
 }
 
 static void set_field_help(const accept_desc& input) {
