@@ -1,6 +1,8 @@
 #include "lib/letters.h"
 
 #include <algorithm>
+#include <map>
+#include <vector>
 
 #include "lib/ascii.h"
 #include "lib/character_columns.h"
@@ -99,7 +101,22 @@ std::string_view whole_characters(std::string_view text, std::size_t size) {
 // What gives a column back that a mark has not taken.
 constexpr column_letter two_blanks = U' ' << 8 | U' ';
 
-// Takes the first letter, with the marks behind it that have room; gives its columns.
+// Letters whose marks make them too long for a column, as in Thai: it holds their number here. No letter's
+// own bytes begin so, as one of three has no room for a mark.
+constexpr column_letter first_long = 0xE0000000;
+static std::vector<std::string_view> long_letters;
+
+static column_letter long_letter(std::string_view bytes) {
+    static std::map<std::string, column_letter, std::less<>> numbers;
+    auto known = numbers.find(bytes);
+    if (known == numbers.end()) {
+        known = numbers.emplace(bytes, first_long + long_letters.size()).first;
+        long_letters.push_back(known->first);
+    }
+    return known->second;
+}
+
+// Takes the first letter, with the marks behind it; gives its columns.
 static int take_letter(std::string_view& text, column_letter& letter) {
     std::size_t length = 1;
     int width = 1;
@@ -107,10 +124,11 @@ static int take_letter(std::string_view& text, column_letter& letter) {
         const coded_letter first = first_utf8_letter(text);
         width = columns_of_letter(first.code);
         length = character_bytes(text);
-        if (length > sizeof letter) length = first.bytes;
     }
-    letter = 0;
-    for (const char byte : text.substr(0, length)) letter = letter << 8 | static_cast<unsigned char>(byte);
+    letter = length > sizeof letter ? long_letter(text.substr(0, length)) : 0;
+    if (letter == 0)
+        for (const char byte : text.substr(0, length))
+            letter = letter << 8 | static_cast<unsigned char>(byte);
     text.remove_prefix(length);
     return width;
 }
@@ -156,6 +174,10 @@ int needed_columns(std::string_view text) {
 
 void append_letter(std::string& text, column_letter letter) {
     if (letter == no_bytes) return;
+    if (letter >= first_long && letter - first_long < long_letters.size()) {
+        text += long_letters[letter - first_long];
+        return;
+    }
     if (letter > 0xFF) append_letter(text, letter >> 8);
     text += static_cast<char>(letter);
 }

@@ -18,6 +18,7 @@ TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
         {"\xF6\xC3z\xFF", 4, "\xF6\xC3z\xFF", "\xF6\xC3z~"},  // no UTF-8
         {"e\u0308a", 5, "e\u0308a~", "e\u0308a  ~"},          // a combining mark has no column
         {"\u0E19\u0E38a", 8, "\u0E19\u0E38a~", "\u0E19\u0E38a     ~"},
+        {"\u0E19\u0E38a", 2, "\xE0\xB8", "\u0E19\u0E38a"},
         {"\u6771\u4EAC", 7, "\u6771\u4EAC~", "\u6771\u4EAC  ~"},  // and a wide letter two
         {"a\u6771\u4EAC", 4, "a\u6771", "a\u6771 "},
         {"\u9089\U000E0102a", 9, "\u9089\U000E0102a~", "\u9089\U000E0102a     ~"},  // a selector none
