@@ -163,13 +163,12 @@ void finish_rep() {
 // --- items ---
 
 static std::string formatted(const rpt_print_item& item) {
-    constexpr int longest_text = 256;
     if (item.only_aggregate && !has_value(*item.only_aggregate)) return " ";
     evaluate(item.value);
     const int top = std::exchange(sp, -1);
     if (!is_numeric(item.desc))
         return fmt_letters(stack_text(top),
-                           std::min<int>(item.desc != 0 ? item.desc : st_desc[top], longest_text));
+                           std::min<int>(item.desc != 0 ? item.desc : st_desc[top], widest_line));
     return fmt_numed_ex(stack[top].number, item.desc, item.edit_mask, item.type);
 }
 

@@ -142,6 +142,9 @@ TEST_F(enquiry_report, prints_what_its_source_says) {
          "||#h|1|f|#"},
     };
     for (const auto& [source, lines] : cases) EXPECT_EQ(printed(source), lines) << source;
+    EXPECT_EQ(printed("width 300 define wide pic x(290) report header "
+                      "set wide = concat(200'-', 80'-', 'end') print wide"),
+              std::string(280, '-') + "end|");
 
     site.write_file("rows", extract_of(""));
     EXPECT_EQ(printed("report header print 'h' before region print 'b' after region print 'a' "
