@@ -1,6 +1,7 @@
 #include "language/screen_messages.h"
 
 #include "display/display.h"
+#include "display/text_width.h"
 #include "language/compile_messages.h"
 #include "lib/program_hooks.h"
 
@@ -21,9 +22,10 @@ static void next_line() {
 
 // What the window is too narrow for goes on in the next row: the word to blame stands last.
 static void print(std::string_view text) {
-    for (const std::size_t width = std_win ? std_win->width : 0; width > 0 && text.size() > width;) {
-        const std::size_t blank = text.rfind(' ', width - 1);
-        const std::size_t taken = blank == text.npos || blank == 0 ? width : blank + 1;
+    for (const int width = std_win ? std_win->width : 0; width > 0 && text_width(text) > width;) {
+        const std::string_view row = text_of_width(text, static_cast<std::size_t>(width));
+        const std::size_t blank = row.rfind(' ');
+        const std::size_t taken = blank == row.npos || blank == 0 ? row.size() : blank + 1;
         disp_text(std_win, 0, -1, -1, text.substr(0, taken));
         text.remove_prefix(taken);
         next_line();

@@ -3,6 +3,8 @@
 
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "tests/support/test_screen.h"
 
 namespace {
@@ -43,6 +45,12 @@ TEST_F(messages_on_screen, shows_all_of_a_long_report) {
     EXPECT_EQ(line(0), "prog, WARNING  Field is not a leading key field -");
     EXPECT_EQ(line(1), "'" + name + "'");
     EXPECT_EQ(line(2), "prog, WARNING  Next");
+}
+
+TEST_F(messages_on_screen, take_a_second_row_for_letters_and_not_for_their_bytes) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    warn_msg("Field is not a leading key field", "Ονοματεπώνυμο μαθητή");
+    EXPECT_EQ(line(1), "");
 }
 
 TEST_F(messages_on_screen, ends_the_program_when_the_user_has_seen_enough_errors) {
