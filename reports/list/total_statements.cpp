@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "language/compile_messages.h"
+#include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
 #include "reports/list/list_section.h"
 #include "reports/list/section_words.h"
@@ -17,14 +18,22 @@ void total_statement() {
     if (column && std::exchange(column->totalled, true)) reject(ce_clause_duplicate);
 }
 
+// A day begins at midnight for a column of moments, too.
+static double limit_for(const list_column& column) {
+    const column_type type = column.shown.type;
+    if (wordid != w_date || !has_date_and_time(type)) return word_num;
+    return to_moment({.day = static_cast<std::int32_t>(word_num)}, type);
+}
+
 static bool read_limit(subtotal_node& node) {
     const list_column& column = *node.breaks[0];
     getword();
     if (column.numeric()) {
         if (wordid != w_number && wordid != w_date && wordid != w_time)
             return reject(ce_numeric_literal_expected);
-        if (!node.limits.empty() && word_num <= node.limits.back().number) return reject(ce_break_list_order);
-        node.limits.push_back({word_num, {}});
+        const double limit = limit_for(column);
+        if (!node.limits.empty() && limit <= node.limits.back().number) return reject(ce_break_list_order);
+        node.limits.push_back({limit, {}});
     } else {
         if (wordid != w_string) return reject(ce_alpha_literal_expected);
         if (word.size() > column.desc) return reject(ce_literal_not_compatible);

@@ -194,6 +194,9 @@ class Lists(unittest.TestCase):
                 self.assertEqual(self.body(section), wanted)
         self.assertEqual(self.body('total qty', extract(COLUMNS, [])), '----/0')
         self.assertEqual(self.body('suppress area due set s = sum_array(m, 2, 3) display pic s 99', ARRAY), '1 2 3 5')
+        april = 1743465600
+        calls = extract([number('begun', 8, type='L'), number('qty', 4)], [(april - 1, 5), (april, 7)])
+        self.assertEqual(self.body('suppress begun subtotal qty with breaks begun within 1-apr-2025', calls), '5/----/5/7/----/7')
 
     def test_a_sum_with_more_digits_than_its_column_is_whole_where_there_is_room(self):
         grown = extract([alpha('area', 5), number('qty', 4)], [('north', 9000)] * 3)
