@@ -83,8 +83,10 @@ std::string data_from_mail(std::string_view text, std::string_view charset) {
     if (!has_letters || _multi_byte_data == 'D') return std::string(text);
     const bool has_utf8 = _multi_byte_data == 'M';
     // Also a text that claims to be Latin-1 is UTF-8 if it can be.
-    if (from.empty() || from == "us-ascii" || from == "iso-8859-1")
-        from = is_utf8(text) ? "utf-8" : "iso-8859-1";
+    if (from.empty() || from == "us-ascii" || from == "iso-8859-1") {
+        const bool is_claimed = from == "iso-8859-1";
+        from = is_utf8(text) || (has_utf8 && !is_claimed && is_mostly_utf8(text)) ? "utf-8" : "iso-8859-1";
+    }
     if (from == (has_utf8 ? "utf-8" : "iso-8859-1")) return std::string(text);
     const std::optional<std::string> known = converted_text(std::string(text), from, "utf-8");
     if (!known) return charset.empty() ? std::string(text) : data_from_mail(text);

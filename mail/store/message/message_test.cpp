@@ -128,7 +128,8 @@ TEST(charsets, letters_of_any_mail_program_become_those_of_the_data) {
         {"K\xf6ln", "", "K\xf6ln", "Köln"},
         {"5 €", "utf-8", "5 \x80", "5 €"},
         {"\x93K\xf6ln\x94 5 \x80", "windows-1252", "\"K\xf6ln\" 5 \x80", "“Köln” 5 €"},
-        {"Köln", "iso-8859-1", "K\xf6ln", "Köln"},  // labelled wrongly
+        {"Köln", "iso-8859-1", "K\xf6ln", "Köln"},    // labelled wrongly
+        {"Łódź \xc5", "", "Łódź \xc5", "Łódź \xc5"},  // a letter cut in half
         {"K\xf6ln", "x-unknown", "K\xf6ln", "Köln"},
         {"a\xc3", "utf-8", "a?", "a\xc3"},
         {"\xe7\xf9\xe1\xe5\xf0\xe9\xfa", "windows-1255", "???????",
