@@ -356,6 +356,16 @@ END-PROCEDURE
 END
 run -b user
 check 'routines of a library' "$output" $'42\nsecond'
+(cd second && program days <<'END'
+PROCEDURE next-day EXPORT PARAMETERS a-day TYPE DATE RETURNING another TYPE DATE SET another = a-day + 1 END-PROCEDURE
+END
+)
+printf '%s\n' 'LINK "days" FIELD stamp TYPE DATE-TIME FIELD due TYPE DATE' 'PROCEDURE main' \
+    'DO next-day PARAMETERS today RETURNING due' 'DO next-day PARAMETERS stamp RETURNING due' \
+    'DO next-day PARAMETERS today RETURNING stamp' END-PROCEDURE > caller.spl
+check 'their dates and moments' "$("$TALVEN/bin/zorcmp" -ln caller 2>&1 | grep -o 'line .*')" \
+    "line 4: WARNING  A DATE counts days, a DATE-TIME seconds - 'next-day:a-day'
+line 5: WARNING  A DATE counts days, a DATE-TIME seconds - 'next-day:another'"
 (cd first && program parts <<'END'
 PROCEDURE whose EXPORT MESSAGE "first" END-PROCEDURE
 END

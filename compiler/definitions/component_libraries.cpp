@@ -8,6 +8,7 @@
 #include "compiler/clauses.h"
 #include "compiler/driver.h"
 #include "compiler/screens/screens.h"
+#include "compiler/statements/calls.h"
 #include "compiler/statements/statements.h"
 #include "lib/file_contents.h"
 #include "lib/site/paths.h"
@@ -112,6 +113,7 @@ static void check_list(const component_library& library, code_link routine, std:
     const table_view& table = library.table;
     code_link passed = get_code(routine, list);
     std::string place(name_of(routine));
+    std::size_t position = 0;
     for (std::uint32_t declared : table_list(table, table.get(external, list), param_rec::next)) {
         const std::uint32_t field = table.get(declared, param_rec::field);
         place = std::string(name_of(routine)) + ":" +
@@ -125,6 +127,7 @@ static void check_list(const component_library& library, code_link routine, std:
             outerr_ex(ce_parameter_types_wrong, place);
         else if (get_code(passed, param_rec::occurs) != table.get(field, field_rec::f_occurs))
             outerr_ex(ce_parameter_occurrences_differ, place);
+        check_passed_moments(routine, list, position++, table.get(field, field_rec::f_type), place);
         passed = get_code(passed, param_rec::next);
     }
     if (passed != 0) outerr_ex(ce_parameter_list_mismatch, place);

@@ -161,6 +161,21 @@ void check_passed_values() {
     }
 }
 
+void check_passed_moments(code_link routine, be24_at list, std::size_t position, column_type declared,
+                          std::string_view name) {
+    for (const passed_value& value : passed_values) {
+        const bool returned = value.target != 0;
+        if (value.routine != routine || value.position != position ||
+            returned != (list.at == screen_rec::s_returns.at))
+            continue;
+        const reports_at line(value.line);
+        const scoped_value source(gw_source, value.source);
+        const column_type passed =
+            returned ? column_type{get_code(value.target, field_rec::f_type)} : moment_type(value.chain);
+        check_moments(declared, passed, name);
+    }
+}
+
 // --- DO ---
 
 namespace {

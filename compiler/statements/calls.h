@@ -1,7 +1,10 @@
 // Lists that calls of routines and outside runs pass.
 #pragma once
 
+#include <string_view>
+
 #include "compiler/output/emission.h"
+#include "lib/values/column_type.h"
 
 // One argument: the chain of its value and how it must agree with what the callee declares.
 struct call_argument {
@@ -19,3 +22,6 @@ bool read_result_field(code_link& entry, call_argument& as_argument);
 // defined.
 void check_passed_values();
 void reset_passed_values();
+// The same of a place in a list, s_params or s_returns, of a library's routine that declares this type.
+void check_passed_moments(code_link routine, be24_at list, std::size_t position, column_type declared,
+                          std::string_view name);
