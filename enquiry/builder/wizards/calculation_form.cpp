@@ -231,7 +231,8 @@ step calculation_form::ask_type() {
     label(prompt_place.row, builder_text::prompt_label);
     show(prompt_place, prompt);
     info_str(text_of(builder_text::type_letters));
-    std::string answer = letter_of_type(type);
+    // Who says date beside a date-time is asked for both.
+    std::string answer = letter_of_type(has_date_and_time(type) ? column_type::date : type);
     if (const std::optional<step> moved = ask(type_place, answer, step::mode)) return *moved;
     if (answer.empty()) return step::type;
     const std::optional<column_type> typed = type_of_letter(answer);
