@@ -36,10 +36,8 @@ int get_if_value();
 void check_comparisons(code_link condition);
 void check_compared(code_link field, double value, int outcomes);  // of op_condition
 void check_compared(code_link field, std::string_view text, int outcomes);
-// Of two values that meet, of which one has the name.
-void check_moments(column_type a, column_type b, std::string_view name);
 void check_moment(code_link field, code_link value);  // that is set into it
-column_type moment_type(code_link value);             // as one field, literal or function makes it, else none
+column_type moment_type(code_link value);             // none where it can't be told
 // Of a condition that chooses among the object's records, in a loop that changes these fields.
 void check_record_condition(code_link condition, code_link object, std::span<const code_link> changed);
 // Of the values on both sides of an operator; a program's are checked when all of its condition is known.

@@ -174,6 +174,7 @@ static int get_set(std::uint32_t mode) {
         if (first && wordid == kw_select && supplied_operands && supplied_operands->put_select_set) {
             flags() &= ~ex_set_next;
             if (putop(kw_in) || supplied_operands->put_select_set()) return 1;
+            check_moments_in_enquiry(kw_in, subject, shape.type);
             getword();
             break;
         }

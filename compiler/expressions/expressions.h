@@ -43,6 +43,8 @@ int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-by
 
 // Why a moment of one type is no value for another, or null.
 const char* unit_fault(column_type a, column_type b);
+// Warns of that, and of a DATE-TIME beside a LOCAL-DATE-TIME. One of the two has the name.
+void check_moments(column_type a, column_type b, std::string_view name);
 
 // The link of the only operation in a chain when that pushes a literal, else 0.
 code_link single_literal(code_link chain);

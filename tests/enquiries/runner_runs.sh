@@ -55,6 +55,8 @@ says 'select item-no order-no count from order-lines group by item-no order by o
 says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
 says 'select slot from moments where year(stamp) = 2025' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 says 'select slot from moments where stamp in (1-jan-2025)' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
+says 'select slot from moments where stamp in (select ordered-on from orders)' "a DATE-TIME seconds - 'orders'/0"
+says 'update moments set stamp = system-time where slot > 99' "differ by the time zone - 'stamp'/0"
 says 'update moments set stamp = today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/1"
 says 'insert into moments (stamp) select ordered-on from orders' "A DATE counts days, a DATE-TIME seconds - 'stamp'/1"
 says 'select slot from plans where slot = 9 and note like "n*" or 2' "*and ? - 'n*'*always true - '2'/1/2/3/4/0"

@@ -34,9 +34,11 @@ static int optional_where() {
 
 // --- UPDATE and DELETE ---
 
-static int check_stored(column_type field, column_type value, std::string_view name) {
-    const char* const fault = unit_fault(field, value);
-    return fault ? err_msg(fault, name) : 0;
+// What is calculated may well know the time zone.
+static int check_stored(column_type field, column_type value, bool is_calculated, std::string_view name) {
+    if (const char* const fault = unit_fault(field, value)) return err_msg(fault, name);
+    if (!is_calculated) check_moments(field, value, name);
+    return 0;
 }
 
 static int do_assignment() {
@@ -50,7 +52,8 @@ static int do_assignment() {
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
     const reports_behind end;
-    if (check_stored(made.field->type, shape.type, made.field->name)) return 1;
+    const bool is_calculated = get_code(made.value, op_record::next) != 0;
+    if (check_stored(made.field->type, shape.type, is_calculated, made.field->name)) return 1;
     scope->head->assignments.push_back(made);
     return 0;
 }
@@ -115,7 +118,7 @@ static int check_insert(const query_head& head) {
         const object_field& to = head.target_fields[i];
         if (is_numeric(to.desc) != is_numeric(head.selected[i]->desc))
             return err_msg("INSERTed field incompatible with SELECTed value", to.name);
-        if (check_stored(to.type, head.selected[i]->type, to.name)) return 1;
+        if (check_stored(to.type, head.selected[i]->type, head.selected[i]->is_calculated, to.name)) return 1;
         if (to.occurs != head.selected[i]->occurs)
             return err_msg("INSERTed field has different OCCURS that SELECTed field", to.name);
         fit_to_target(*head.selected[i], to);
