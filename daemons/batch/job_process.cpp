@@ -67,16 +67,23 @@ static bool may_write_beside(const std::string& path) {
     return place.folder && faccessat(place.folder.get(), ".", W_OK, AT_EACCESS) == 0;
 }
 
-// Others would see it in a file that they have made, and in one of the user's that they may read and have put
-// there. But where neither he nor they can make one, he has chosen what is there.
+// Others would see the output in a file that they have made, and in one of the user's that they may read and
+// have put there.
+static bool is_his_choice(int file, const std::string& path) {
+    file_rights status;
+    if (!read_rights(file, status) || !S_ISREG(status.st_mode)) return true;
+    return is_in_users_place(path) ? !is_colleague(status.st_uid)
+                                   : status.st_uid == geteuid() && !may_let_others(status, S_IROTH);
+}
+
+// Where neither he nor they can make a file, he has chosen what is there, such as one of root's.
 static file_descriptor open_output(const std::string& path) {
     file_descriptor output(open_rightly_named(path, O_WRONLY | O_CREAT | O_NOCTTY, 0600));
-    file_rights status;
-    if (!output || !read_rights(output.get(), status) || !S_ISREG(status.st_mode)) return output;
-    const bool is_kept = is_in_users_place(path),
-               is_own = status.st_uid == geteuid() && (is_kept || !may_let_others(status, S_IROTH));
-    if (!is_own && may_write_beside(path)) return create_for_user_alone(path);
-    const bool is_chosen = is_own || (is_kept && !is_colleague(status.st_uid));
+    struct stat status;
+    if (!output || fstat(output.get(), &status) != 0 || !S_ISREG(status.st_mode)) return output;
+    const bool is_chosen = is_his_choice(output.get(), path);
+    if (!(is_chosen && status.st_uid == geteuid()) && may_write_beside(path))
+        return create_for_user_alone(path);
     if (!is_chosen) errno = EACCES;
     if (!is_chosen || ftruncate(output.get(), 0) != 0) output = {};
     return output;
@@ -108,10 +115,10 @@ bool do_as_owner(const running_job& job, const std::function<bool()>& work) {
 
 void add_to_own_output(const running_job& job, const std::string& text) {
     do_as_owner(job, [&] {
-        const file_descriptor output(
-            open_rightly_named(own_output_path(job.content),
-                               O_WRONLY | O_APPEND | O_NOCTTY | O_NONBLOCK));  // a pipe may have no reader
-        return output && write_all(output.get(), text);
+        const std::string path = own_output_path(job.content);
+        constexpr int flags = O_WRONLY | O_APPEND | O_NOCTTY | O_NONBLOCK;  // a pipe may have no reader
+        const file_descriptor output(open_rightly_named(path, flags));
+        return output && is_his_choice(output.get(), path) && write_all(output.get(), text);
     });
 }
 

@@ -1303,9 +1303,9 @@ TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
     syscall(SYS_add_key, "user", "backup-key", "4711", 4, KEY_SPEC_SESSION_KEYRING);
     site().as("root", "BACKUP_KEY=4711 zorbatch -d");
     site().wait_until_true("test -e ../home/ann/environment");
-    EXPECT_EQ(site().run("stat -c '%U %a' dated seen ../jobs/all; grep -c : ../jobs/all hall/kept; "
+    EXPECT_EQ(site().run("stat -c '%U %a' dated seen ../jobs/all; grep -c : ../jobs/all; wc -c hall/kept; "
                          "rm -r dated seen ../jobs hall"),
-              "ann 600\nann 600\nroot 664\n../jobs/all:1\nhall/kept:0\n");
+              "ann 600\nann 600\nroot 664\n1\n0 hall/kept\n");
     site().as("root", "zorbatch -s && mv ../bin/kept ../bin/zorsendmail");
     EXPECT_EQ(site().run("grep -e BACKUP_KEY -e ^MAIL= ../home/ann/environment"), "MAIL=/var/mail/ann\n");
     EXPECT_EQ(text_of(site().directory / "../home/ann/keys"), "");
