@@ -10,6 +10,7 @@
 #include "printmgr/output/conversion.h"
 #include "printmgr/reports/report_directory.h"
 #include "printmgr/reports/work_files.h"
+#include "printmgr/settings/forms.h"
 #include "printmgr/texts.h"
 #include "spool/printing/printing.h"
 
@@ -36,6 +37,10 @@ static std::string banner_page(const report_facts& report) {
 
 static bool start_job(const report_file& file, const print_setup& setup, page_range range) {
     const report_facts& report = file.facts;
+    if (!setup.preform.empty() && !is_open_to_administrators(setup.preform)) {
+        mess(txt::cannot_open_file, in_quotes(setup.preform));
+        return false;
+    }
     const print_options options{
         .depth = report.has_form_feeds ? report.length : -leading_number(setup.page_length),
         .width = report.width,

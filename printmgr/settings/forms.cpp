@@ -1,5 +1,7 @@
 #include "printmgr/settings/forms.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
@@ -7,6 +9,7 @@
 #include <tuple>
 
 #include "lib/file_contents.h"
+#include "lib/file_writers.h"
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
 #include "lib/site/profile.h"
@@ -107,6 +110,13 @@ bool write_forms() {
     else
         mess(txt::cannot_write_forms, forms_path(), txt::file_word);
     return written;
+}
+
+bool is_open_to_administrators(const std::string& preform) {
+    file_writers administrators;
+    const file_descriptor file(preform, O_PATH);
+    return !file || (administrators.add_file_and_all_above(forms_path()) &&
+                     administrators.may_all(file.get(), S_IROTH));
 }
 
 // --- Looking up ---

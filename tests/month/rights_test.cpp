@@ -440,6 +440,22 @@ END
     site().run("rm -f reports/*");
 }
 
+TEST_F(rights, who_administers_the_forms_has_no_private_file_printed) {
+    site().run(R"(echo "stock, dev=$PWD/stock" >> ../lib/printers; chown ann ../lib/forms)");
+    site().as("ann", R"(echo "1,INVOICE,stock,,Y,,$(echo ~carl)/blue" > ../lib/forms)");
+    site().write_file("../programs/invoice.spl", R"(
+        PROCEDURE main REPORT "Invoice" NO-XML NO-MESSAGE FORM "INVOICE" PRINT "an invoice" END-PROCEDURE)");
+    const std::string print = "touch stock; zorprint reports/#P* stock 2>&1; true";
+    EXPECT_HOLDS(site().as("carl", R"(cd ../programs; zorcmp -ln invoice; cd ../data; rm -f reports/*
+        zorspl -b 0 invoice; chmod 711 ~; umask 077; echo earns 4711 > ~/blue; )" +
+                                       print),
+                 "Can't open the file '" + (site().installation / "home/carl/blue").string());
+    EXPECT_EQ(text_of(site().directory / "stock"), "");
+    site().as("carl", "chmod 644 ~/blue; " + print);
+    EXPECT_HOLDS(text_of(site().directory / "stock"), "earns 4711");
+    site().run("rm stock reports/* ../home/carl/blue; chown root ../lib/forms; : > ../lib/forms");
+}
+
 // Ann's stylesheet draws carl's private report, and he opens hers.
 TEST_F(rights, a_colleagues_stylesheet_runs_loads_and_sends_nothing_in_a_page) {
     site().write_file("../programs/pay.spl", R"(
@@ -541,7 +557,9 @@ END
         test -O prices.xsl || { mv hers.xsl t; mv prices.xsl hers.xsl; mv t prices.xsl; })");
     EXPECT_HOLDS(site().as("carl", "KVX=$HOME zorxmlspool localhost reports/hers.xml 2>&1; true"),
                  "Cannot open the XSL file");
-    site().as("ann", R"(cd reports; rm hers.xsl; sed -i "s|more.xml|file://$(echo ~carl)/custom_xsl/Wages.xsl|" prices.xsl
+    site().as(
+        "ann",
+        R"(cd reports; rm hers.xsl; sed -i "s|more.xml|file://$(echo ~carl)/custom_xsl/Wages.xsl|" prices.xsl
         echo '<?xml-stylesheet type="text/xsl" href="prices.xsl"?><a>Hers</a>' > hers.xml)");
     // Nor do files of his where the converter has its libraries.
     site().run(R"(mount -t tmpfs none /usr/local/src; cd /usr/local/src
