@@ -1,8 +1,7 @@
 // The preprocessor of 4GL and enquiry sources, started by the compiler and the enquiry runner.
 //   zorpp [-p] [-fdescriptor] [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
-// With -p, the output tells which files were read. With -f, the source is the file that its caller has open as
-// this.
-// Ends with 0 when the output is complete. The error file appears with the first message.
+// With -p, the output tells which files were read. With -f, the source is the file that its caller has open
+// as this. Ends with 0 when the output is complete. The error file appears with the first message.
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>

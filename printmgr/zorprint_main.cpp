@@ -129,7 +129,8 @@ static int view_line_option(arguments given) {
     return 0;
 }
 
-// A program that has judged the report says behind -i which file that was: others may have exchanged it since.
+// A program that has judged the report says behind -i which file that was: others may have exchanged it
+// since.
 static std::string take_identity(arguments& given) {
     if (given.empty() || given[0].compare(0, 2, "-i") != 0) return {};
     const std::string identity = given[0].substr(2);

@@ -24,8 +24,8 @@ void patch_status(spool_ctx& report, char status);
 int create_report_file(spool_ctx& report);
 int take_up_report_file(spool_ctx& report);
 void note_written_report(const spool_ctx& report);
-// Whether others have since given the private file that was `found` the name of a report that this program has
-// written.
+// Whether others have since given the private file that was `found` the name of a report that this program
+// has written.
 bool is_exchanged_report(int found, const std::string& path);
 
 int used_columns(const spool_ctx& report);  // of the current line: behind them it is as `reset_sf` leaves it

@@ -145,7 +145,8 @@ std::string trusted_stylesheet(const std::string& path) {
 }
 
 file_descriptor open_harmless_stylesheet(const std::string& path, int report) {
-    // A copy of the user's own can be as private as its report: where others get the page, xsltpage refuses it.
+    // A copy of the user's own can be as private as its report: where others get the page, xsltpage refuses
+    // it.
     const held_file named(path);
     const bool may_be_shown = report < 0 || may_all_read_who_read(report, named.file.get());
     const std::string trusted = may_be_shown ? trusted_stylesheet(named.path()) : "";
