@@ -43,7 +43,7 @@ static void send_to_a_print_server(const firm& site) {
 }
 
 static void serve_on_a_port(const firm& site) {
-    site.as("root", "echo 6801,prices,carl,,web_shop > ../ports && zorapiports ../ports");
+    site.as("root", "(umask 077; echo 6801,prices,carl,,web_shop > ../ports); zorapiports ../ports");
     site.wait_until_true(R"sh(bash -c 'exec 3<> /dev/tcp/127.0.0.1/6801 &&
                             echo "call ask-price (wanted=S-005)" >&3 && head -n 1 <&3' | grep Spanner)sh");
     site.as("root", "zorapiports -s");

@@ -501,8 +501,10 @@ class Manager(Fixture):
 
 class Ports(Fixture):
     def ports_server(self, lines, *options):
-        (self.data / "ports").write_text(lines)
-        return self.start("zorapiports", "-p", str(self.port), *options, "ports", cwd=self.data).wait(patience)
+        ports = site / "ports"  # where nobody else can write it
+        ports.write_text(lines)
+        ports.chmod(0o644)
+        return self.start("zorapiports", "-p", str(self.port), *options, ports, cwd=self.data).wait(patience)
 
     def test_serves_each_port_to_its_own_user(self):
         self.port, first, second = free_ports(3)
