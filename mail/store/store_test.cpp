@@ -549,6 +549,15 @@ TEST_F(mail_store, the_pick_lists_are_sorted_and_hold_no_lock_files) {
     std::string names;
     for (const pick_entry& entry : user_name_list) names += entry.name + (entry.selected ? "* " : " ");
     EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 x@y.org* nobody* ");
+
+    put(pubnotedir + ".internet", "Carl:other@c.org:y\nx@y.org:other@c.org:y\n");  // anybody can make these
+    put(notedir + "Lboard", "Carl\nx@y.org\n");
+    ASSERT_TRUE(load_names() && select_users(notedir + "Lboard"));
+    std::string addresses;
+    for (const pick_entry& entry : user_name_list)
+        if (entry.selected) addresses += entry.address + ' ';
+    EXPECT_EQ(addresses, "c@c.org x@y.org ");
+    fs::remove(notedir + "Lboard");
     EXPECT_EQ(get_full_name("annabe") + get_full_name("ann"), "annabelann");
     put(root + "lib/zoruser", "rootling\nrootless\n");
     EXPECT_EQ(get_full_name("root") + ' ' + get_full_name("rootl") + ' ' + get_full_name("rootli"),

@@ -85,34 +85,40 @@ class mailing {
   public:
     explicit mailing(std::string_view message) : text(message) {}
 
-    // Anybody can make a public list or entry, so none stands in for a user or a login.
+    // Anybody can make a public list or entry, so none stands in for a user, a login or what the sender himself
+    // calls so.
     bool send_to(const std::string& name, bool may_be_list = true) {
         std::string host;
         if (is_user_or_login(name)) {
             get_default_host(name, host);
             return deliver(name, host);
         }
-        if (std::vector<std::string> members; may_be_list && read_list(name, members))
-            return send_to_all(name, members);
-        if (!books) {  // anybody can make the public one long: a user's mail doesn't wait for it
-            get_email_lists(books.emplace(), list_scope::own, false);
-            get_email_lists(*books, list_scope::everybody, false);
+        const mail_help_entry* entry = nullptr;
+        for (const list_scope scope : {list_scope::own, list_scope::everybody}) {
+            if (std::vector<std::string> members; may_be_list && read_list(name, scope, members))
+                return send_to_all(name, members);
+            if ((entry = find_in_book(name, scope))) break;
         }
-        const auto entry = std::ranges::find(*books, name, &mail_help_entry::name);
-        const std::string address = entry == books->end() ? name : get_email_name(*entry);
+        const std::string address = entry ? get_email_name(*entry) : name;
         if (const address_parts to = parts_of_address(address); !to.host.empty())
             return deliver(to.name, to.host);
-        if (entry != books->end() && !entry->host.empty()) return deliver(name, entry->host);
+        if (entry && !entry->host.empty()) return deliver(name, entry->host);
         mail_message("User '%s' is not found", name.c_str());
         return false;
     }
 
   private:
-    static bool read_list(const std::string& name, std::vector<std::string>& members) {
-        return name.find('/') == name.npos &&
-               (read_mail_list(notedir + mail_list_prefix + name, members) ||
-                (may_name_public_list(name) &&
-                 read_mail_list(pubnotedir + mail_list_prefix + name, members)));
+    static bool read_list(const std::string& name, list_scope scope, std::vector<std::string>& members) {
+        return name.find('/') == name.npos && (scope == list_scope::own || may_name_public_list(name)) &&
+               read_mail_list(mail_list_directory(scope) + mail_list_prefix + name, members);
+    }
+
+    const mail_help_entry* find_in_book(const std::string& name, list_scope scope) {
+        std::optional<mail_help_list>& book = scope == list_scope::own ? own_book : public_book;
+        // Anybody can make the public one long: a user's mail doesn't wait for it.
+        if (!book) get_email_lists(book.emplace(), scope, false);
+        const auto entry = std::ranges::find(*book, name, &mail_help_entry::name);
+        return entry == book->end() ? nullptr : &*entry;
     }
 
     bool send_to_all(const std::string& list, const std::vector<std::string>& members) {
@@ -127,7 +133,7 @@ class mailing {
     }
 
     std::string_view text;
-    std::optional<mail_help_list> books;
+    std::optional<mail_help_list> own_book, public_book;
     std::set<std::string> served;
 };
 

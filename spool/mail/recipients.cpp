@@ -102,7 +102,7 @@ bool is_user_or_login(const std::string& name) {
 }
 
 // Anybody can make a public list or entry, so none stands in for a person here, also not for who writes his
-// name with a capital or in full.
+// name with a capital or in full, nor for an e-mail address.
 static auto impostors(list_scope scope) {
     mail_help_list users;
     if (scope == list_scope::everybody) get_zor_users(users, false);
@@ -114,6 +114,7 @@ static auto impostors(list_scope scope) {
     }
     return [scope, names](const std::string& name) {
         if (scope != list_scope::everybody) return false;
+        if (name.find_first_of("@!") != name.npos) return true;
         const std::string wanted = small_letters(name);
         if (names.contains(wanted)) return true;
         const passwd* const account = getpwnam(wanted.c_str());  // lists may be called like the system's own
@@ -135,7 +136,7 @@ void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors)
     if (scope == list_scope::everybody && book.size() > most_public) book.resize(most_public);
     const auto is_impostor = impostors(scope);
     for (const address_book_entry& entry : book)
-        if (entry.offered && !is_impostor(entry.name))
+        if (entry.offered && (entry.name == entry.address || !is_impostor(entry.name)))
             list.push_back({.name = entry.name, .host = entry.address});
 }
 
@@ -176,6 +177,9 @@ mail_help_entry& load_members(mail_help_list& list, mail_help_entry& entry) {
     std::erase_if(people, [](const mail_help_entry& other) { return other.kind != recipient_kind::person; });
     for (const std::string& name : names) {
         int index = find_mail_help(people, name);
+        // Of a whole address, an entry tells at most whose it is.
+        if (index >= 0 && name.find_first_of("@!") != name.npos && get_email_name(people[index]) != name)
+            index = -1;
         if (index < 0 && is_outsider(name)) {
             index = static_cast<int>(people.size());
             list.push_back(people.emplace_back(mail_help_entry{.name = name}));
@@ -187,11 +191,12 @@ mail_help_entry& load_members(mail_help_list& list, mail_help_entry& entry) {
 
 mail_help_list create_mail_help(int sources) {
     mail_help_list list;
+    // Of two that have one name, the first is found: the user's own.
     if (sources & mail_help_users) get_zor_users(list, false);
-    if (sources & mail_help_public_lists) get_zor_lists(list, list_scope::everybody, false);
     if (sources & mail_help_private_lists) get_zor_lists(list, list_scope::own, false);
-    if (sources & mail_help_public_book) get_email_lists(list, list_scope::everybody, false);
     if (sources & mail_help_private_book) get_email_lists(list, list_scope::own, false);
+    if (sources & mail_help_public_lists) get_zor_lists(list, list_scope::everybody, false);
+    if (sources & mail_help_public_book) get_email_lists(list, list_scope::everybody, false);
     std::ranges::stable_sort(list, [](const mail_help_entry& a, const mail_help_entry& b) {
         return strcasecmp(a.name.c_str(), b.name.c_str()) < 0;
     });

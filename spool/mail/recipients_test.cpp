@@ -68,4 +68,14 @@ TEST_F(recipients, a_list_tags_and_untags_its_members) {
     write_file("diary/Lempty", "ann\n");
     tag_mail_help(list, list[4], true);
     EXPECT_TRUE(list[1].tagged && !list[0].tagged);
+
+    // Nor does a public entry stand in for an address, or for an own one of its name.
+    write_file("diary/.internet", "dora:ann@x.example:Y\nzoe@x.example:ann@x.example:Y\nzoe:x.example:Y\n");
+    write_file("diary/Lee/Lempty", "dora\nzoe@x.example\n");
+    list = create_mail_help(mail_help_everything);
+    tag_mail_help(list, list[find_mail_help(list, "empty")], true);
+    std::string tagged;
+    for (const mail_help_entry& entry : list)
+        if (entry.tagged) tagged += get_email_name(entry) + ' ';
+    EXPECT_EQ(tagged, "x!dora empty zoe@x.example ");
 }

@@ -137,6 +137,22 @@ class Delivery(unittest.TestCase):
         self.assertEqual((subjects("carl"), subjects("bob")), (["Sales"], []))
         self.assertEqual((WORK / "passed_on").read_text(), "shop@b.org\nx@y.org\n")
 
+    def test_no_public_name_stands_in_for_an_address_or_for_the_senders_own(self):
+        script(Path("/usr/sbin/sendmail"), f'echo "$@" >> {WORK}/passed_on; cat > /dev/null')
+        own = SITE / "diary/bob"
+        own.mkdir(0o700)
+        (own / ".internet").write_text("bank:bank@b.org:Y\n")
+        (own / "Lboard").write_text("bank\ndora@b.org\neve@b.org\n")
+        os.chown(own, USERS["bob"], USERS["bob"])
+        for name in ("bank", "dora@b.org"):
+            (SITE / "diary" / f"L{name}").write_text("carl\n")
+        (SITE / "diary/.internet").write_text("bank:carl@c.org:Y\ndora@b.org:carl@c.org:Y\neve:b.org:Y\nboard:carl@c.org:Y\n")
+        (SITE / "diary/Leve").write_text("carl\n")
+        self.succeeds("bob", "zorsendmail", "bank dora@b.org", text="a\n")
+        self.succeeds("bob", "zorsendmail", "board", text="a\n")
+        self.assertEqual((WORK / "passed_on").read_text().split(), ["bank@b.org", "dora@b.org", "bank@b.org", "dora@b.org", "eve@b.org"])
+        self.assertEqual(subjects("carl"), [])
+
     def test_mail_for_other_programs_says_its_code(self):
         script(Path("/usr/sbin/sendmail"), f"cat > {WORK}/sent")
         for text, charset in (("Grüße aus Köln\nSchöne Grüße\n", "iso-8859-1"), ("Hello\nbody\n", None)):

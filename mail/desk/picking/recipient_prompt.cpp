@@ -50,8 +50,11 @@ static bool take_address(const std::string& answer, addressee& who) {
 }
 
 static bool take_book_entry(WINDOW* window, const std::string& answer, addressee& who) {
+    const bool is_own_list = std::ranges::any_of(user_name_list, [&](const pick_entry& known) {
+        return known.is_list() && known.is_private && known.name == answer;
+    });
     const auto entry = std::ranges::find_if(user_name_list, [&](const pick_entry& known) {
-        return known.name == answer && smtp_host(known.address);
+        return known.name == answer && smtp_host(known.address) && (known.is_private || !is_own_list);
     });
     if (entry == user_name_list.end()) return false;
     entry->selected = true;

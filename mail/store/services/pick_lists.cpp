@@ -65,8 +65,8 @@ bool load_names(bool keep_selected) {
     load_topics(list_topics, false);
     user_name_list = list_name_list;
     add_people(user_name_list, users, false);
-    add_people(user_name_list, create_mail_help(mail_help_public_book), false);
     add_people(user_name_list, create_mail_help(mail_help_private_book), true);
+    add_people(user_name_list, create_mail_help(mail_help_public_book), false);
     sort_by(user_name_list, &pick_entry::name);
     std::ranges::stable_partition(
         user_name_list, [](const pick_entry& entry) { return entry.name[0] < '0' || entry.name[0] > '9'; });
@@ -131,12 +131,11 @@ bool load_tel(bool use_company) {
     return !teledex_list.empty();
 }
 
-// False when nobody has that name.
+// False when nobody has that name. Of several, the user's own entry counts, not what others call so.
 static bool select_person(std::string_view name) {
-    bool is_known = false;
-    for (pick_entry& entry : user_name_list)
-        if (!entry.is_list() && entry.name == name) is_known = entry.selected = true;
-    return is_known;
+    const auto person = std::ranges::find_if(
+        user_name_list, [&](const pick_entry& entry) { return !entry.is_list() && entry.name == name; });
+    return person != user_name_list.end() && (person->selected = true);
 }
 
 bool select_users(const std::string& listfile) {
