@@ -184,8 +184,10 @@ static void read_settings_of_database() {
 static bool is_usable(const std::string& directory) {
     const std::string before = current_directory();
     if (chdir(directory.c_str()) != 0) {
-        const std::size_t end = directory.rfind('/');  // a roll-forward makes it, as programs have done
-        const bool is_made = options.mode == roll_mode::forward && errno == ENOENT && end != 0;
+        // A roll-forward makes it, as programs have done. They log no "..", which would lead out of it again.
+        const std::size_t end = directory.rfind('/');
+        const bool is_made = options.mode == roll_mode::forward && errno == ENOENT && end != 0 &&
+                             !directory.ends_with("/..");
         return options.master || (is_made && end != directory.npos && is_usable(directory.substr(0, end)));
     }
     options.master ? read_control_file() : read_settings_of_database();

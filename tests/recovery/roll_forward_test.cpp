@@ -113,6 +113,24 @@ TEST_F(roll_forward, takes_a_folder_without_settings_with_the_database_around_it
     EXPECT_EQ(run("rm sub/.zor_db; mv sub ../moved; ln -s ../moved sub; zorroll -F"), 1) << output;
 }
 
+TEST_F(roll_forward, leaves_the_database_by_no_folder_that_it_has_to_make) {
+    const std::string written = data + "/sub/longer/text", forged = data + "/s/../../made.tx";
+    fs::create_directories("sub/longer");
+    const auto write_line = [&] {
+        driver_file file{written, 9};
+        return file.open(mode_create) | file.open_for_changes() | file.write("new");
+    };
+    ASSERT_EQ(wait_for(start_program(write_line)), 0);
+    fs::remove_all("sub");
+    std::string text = file_text(log);
+    const std::size_t place = text.find(written);
+    ASSERT_NE(place, text.npos);
+    std::ofstream(log) << text.replace(place, forged.size(), forged);  // as a clerk can
+    set_locked(true);
+    EXPECT_EQ(run("zorroll -F"), 1) << output;
+    EXPECT_FALSE(fs::exists("../made.tx"));
+}
+
 TEST_F(roll_forward, marks_no_transaction_that_it_has_undone_in_a_copy) {
     const auto die_at_work = [&] {
         ledgers files(data);
