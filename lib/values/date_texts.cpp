@@ -215,8 +215,8 @@ std::int32_t parse_date(std::string_view text, std::size_t& rest) {
     return read_date(text, date_writer::user, &rest);
 }
 
-// A minute or a second may be the 60th, so the last of a day can end behind it.
-static std::int32_t read_time(std::string_view text) {
+// A minute or a second may be the 60th, so the last of a day can end behind it. `midnight` is what 24:00 gives.
+static std::int32_t read_time(std::string_view text, std::int32_t midnight) {
     text_reader reader{text};
     auto at_separator = [&] {
         return reader.peek() && std::string_view(":;.,").find(reader.peek()) != std::string_view::npos;
@@ -243,13 +243,13 @@ static std::int32_t read_time(std::string_view text) {
         if (half == 'p') hours += 12;
     }
     if (reader.at < text.size()) return -1;
-    if (hours == 24 && minutes == 0 && seconds == 0) return 0;
+    if (hours == 24 && minutes == 0 && seconds == 0) return midnight;
     if (hours > 23 || minutes > 60 || seconds > 60) return -2;
     return hours * 3600 + minutes * 60 + seconds;
 }
 
 std::int32_t checktime(std::string_view text) {
-    const std::int32_t time = read_time(text);
+    const std::int32_t time = read_time(text, 0);
     return time < seconds_per_day ? time : -2;
 }
 
@@ -259,7 +259,7 @@ std::int64_t check_date_time(std::string_view text, date_writer writer) {
     if (date < 0) return date;
     text.remove_prefix(std::min(rest, text.size()));
     if (date == 0 && text.empty()) return 0;
-    const std::int32_t time = read_time(text);
+    const std::int32_t time = read_time(text, seconds_per_day);
     if (time < 0) return -1;
     if (date < day_of_1970) return date_bad_year;
     return std::int64_t{date - day_of_1970} * seconds_per_day + time;

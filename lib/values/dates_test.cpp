@@ -149,6 +149,7 @@ TEST(dates, date_times_count_from_1970) {
     EXPECT_EQ(check_date_time("2/1/1970 0:01"), 86460);
     EXPECT_EQ(check_date_time("6/6/2079 23:59:59"), 3453321599);
     EXPECT_EQ(check_date_time("31/12/2016 23:59:60"), 1483228800);  // a leap second: the next day begins
+    EXPECT_EQ(check_date_time("31/12/2016 24:00"), 1483228800);     // as meters write the end of a day
     EXPECT_EQ(check_date_time(""), 0);
     EXPECT_EQ(check_date_time("2/1/1970 25:00"), -1);
     EXPECT_EQ(check_date_time("31/12/1969"), -4);
