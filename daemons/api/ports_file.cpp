@@ -1,5 +1,4 @@
 // The ports file, and the services that its lines ask for. A line reads: port, text, user, anything, program.
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -7,7 +6,6 @@
 
 #include "daemons/api/api_daemon.h"
 #include "daemons/api/ports.h"
-#include "lib/file_writers.h"
 #include "lib/open_to_others.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -35,22 +33,11 @@ static void take_line(ports_server& server, std::string_view line) {
     server.api_services.push_back({port, fields[user_field], fields[program_field]});
 }
 
-// Its lines are commands, and those without a user are for who has started the server, such as root. So
-// nobody but the file's owner may have written them, or have put another file there.
-static bool may_others_have_written(const std::string& path) {
-    struct stat file;
-    return stat(path.c_str(), &file) != 0 || lets_others(file, S_IWOTH) ||
-           !follow_path(path, [](const looked_up_name& one) {
-               struct stat folder;
-               return one.name == ".." || (fstat(one.folder, &folder) == 0 &&
-                                           (!lets_others(folder, S_IWOTH) || (folder.st_mode & S_ISVTX)));
-           });
-}
-
 bool load_api_ports(ports_server& server, const std::string& path) {
     constexpr std::size_t longest_line = 1023;
-    if (access(path.c_str(), F_OK) == 0 && may_others_have_written(path)) {
-        say("Others may have written %s: it must lie where only its owner may write", path.c_str());
+    // Its lines are commands, and those without a user are for who has started the server, such as root.
+    if (access(path.c_str(), F_OK) == 0 && !is_users_own_work(path)) {
+        say("Others may have written %s: it must be your own, where nobody else may write", path.c_str());
         return false;
     }
     auto lines = ZorAPIConfig_ReadFromFile(path, longest_line);

@@ -1260,15 +1260,16 @@ sys.stdin.readline()')";
 
 TEST_F(rights, nobody_can_type_at_the_terminal_where_root_has_started_his_service_or_empty_its_output) {
     site().write_file("../programs/hello.spl", "API hello END-API");
-    site().as("carl", R"(cd ../programs && zorcmp -ln hello
-        echo '6901,,ann,,hello $(readlink /proc/self/fd/0 /proc/self/fd/2 > ~/files)' > ~/ports
-        chmod 600 ~/ports)");
-    site().as("ann", "echo '6902,,,,hello $(id > ids)' > ports");
-    EXPECT_HOLDS(site().run("! zorapiports ports 2>&1; ls"), "Others may have written ports");
-    EXPECT_EQ(site().run("ls ids 2> ../said; rm ports"), "");
+    site().as("carl", "cd ../programs && zorcmp -ln hello");
+    site().run(R"(umask 077
+        echo '6901,,ann,,hello $(readlink /proc/self/fd/0 /proc/self/fd/2 > ~/files)' > ../ports)");
+    for (const std::string ports : {"ports", "../home/ann/ports"}) {  // the second where only she may write
+        site().as("ann", "umask 022; echo '6902,,,,hello $(id > ids)' > " + ports);
+        EXPECT_HOLDS(site().run("! zorapiports " + ports + " 2>&1; ls"), "Others may have written " + ports);
+        EXPECT_EQ(site().run("ls ids 2> ../said; rm " + ports), "");
+    }
     site().run("install -m 600 /dev/null ../messages; mkfifo ../script");
-    terminal root =
-        site().at_terminal("root", "zorapiports -x ../home/carl/ports <> ../script 2>> ../messages");
+    terminal root = site().at_terminal("root", "zorapiports -x ../ports <> ../script 2>> ../messages");
     const std::string process = std::to_string(root.process()),
                       service = "read service < /proc/" + process + "/task/" + process + "/children; ";
     site().wait_until_true(service + "grep -qx zorapi /proc/$service/comm");
