@@ -73,12 +73,6 @@ static bool may_draw(int file, const std::string& path, const spool_ctx& report)
     return false;
 }
 
-// Others can also put a file there that is closed to them, to read it in the stylesheet.
-static bool is_for_all_who_put_it_there(int file, const std::string& path) {
-    file_writers people;
-    return people.add_file_and_all_above(path) && people.may_all(file, S_IROTH);
-}
-
 constexpr off_t longest_look = 1 << 20;  // each report gets a copy
 
 // The open file is judged and read: its name can lead to another one at any moment.
@@ -87,7 +81,8 @@ static std::optional<site_text> read_if_fit(const std::string& path, const spool
     if (!file && access(path.c_str(), F_OK) != 0) return std::nullopt;
     struct stat status;
     const bool is_short = file && fstat(file.get(), &status) == 0 && status.st_size <= longest_look;
-    const bool is_fit = is_short && is_for_all_who_put_it_there(file.get(), path);
+    // Others can also put a file there that is closed to them, to read it in the stylesheet.
+    const bool is_fit = is_short && may_all_who_replace(S_IROTH, file.get(), path);
     if (file && !is_fit) errno = is_short ? EACCES : EFBIG;
     if (is_fit && !may_draw(file.get(), path, report)) return std::nullopt;
     if (const auto text = is_fit ? file_contents(system_name(file.get())) : std::nullopt)
