@@ -38,6 +38,7 @@
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
 #include "lib/text.h"
@@ -162,7 +163,7 @@ static void limit_reading(const char* processor, int held, const std::string& re
     for (const held_file& text : texts) limits.allow(text.file.get());
     limits.allow(harmless_maker());
     // Where it can't be read it can't be run: a site may have its own, or a script in its place.
-    const std::string program = findfile(processor, environment_text("PATH"));
+    const std::string program = find_program_file(processor, environment_text("PATH"));
     limits.allow(program);
     for (const char* libraries : {"../lib", "../lib64"})
         limits.allow(program.substr(0, program.rfind('/') + 1) + libraries);
