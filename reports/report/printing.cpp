@@ -33,9 +33,9 @@ static std::string table_cell(const char* align, std::string_view text) {
     return firsttime ? html_heading_cell(htm, text) : html_report_cell(htm, align, text);
 }
 
-static void put_html(std::size_t first, const std::string& text, bool is_number) {
-    html_line.resize(std::max(html_line.size(), first + text.size()), U' ');
-    put_letters(std::span(html_line).subspan(first), text);
+static void put_html(std::size_t first, std::size_t room, const std::string& text, bool is_number) {
+    html_line.resize(std::max(html_line.size(), first + room), U' ');
+    put_letters(std::span(html_line).subspan(first, room), text);
     if (generator.form != output_form::html_table) return;
     const int column = static_cast<int>(first) + 1;
     if (sf.flags & sf_in_header && !report.table_columns.contains(column)) is_page_title = true;
@@ -219,7 +219,7 @@ void print(const rpt_print_item& item) {
     const int column = calc_col(item);
     const auto first = static_cast<std::size_t>(column - 1);
     if (generator.is_html())
-        put_html(first, text, is_numeric(item.desc));
+        put_html(first, static_cast<std::size_t>(covered_columns(item, text)), text, is_numeric(item.desc));
     else
         put_text_line(column - 1, text, item);
     sf.flags |= sf_line_pending;

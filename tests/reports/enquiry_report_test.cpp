@@ -269,6 +269,14 @@ TEST_F(enquiry_report, makes_a_web_page_with_a_cell_for_every_column) {
               "<H4>TALVEN SQL/RPT - shown.enq</H4><PRE>&lt;b&gt;       5</PRE>");
 }
 
+TEST_F(enquiry_report, covers_on_a_web_page_nothing_beside_a_text_of_long_letters) {
+    site.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    ASSERT_EQ(run("detail if qty = 5 print price pic z9.99 col 9 'София' pic x(6) col 2 end",
+                  "-h sales.enq rows out"),
+              " status 0\n");
+    EXPECT_NE(file("out").find(" София  20.00"), std::string::npos) << file("out");
+}
+
 TEST_F(enquiry_report, is_viewed_page_by_page) {
     write_source("width 40 depth 3 detail print item qty");
     terminal user({"env", "-C", site.directory, site.installation / "bin/zorrpt", "sales.enq", "rows"},
