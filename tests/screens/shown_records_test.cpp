@@ -57,6 +57,33 @@ TEST(shown_records, leave_nothing_to_the_next_one_nor_to_a_new_one) {
     leave(user);
 }
 
+TEST(shown_records, take_along_what_was_shown_for_the_question) {
+    const customers shop(3, R"(
+        SCREEN main PRIMARY cust ALLOW search entry correct
+        DETAIL
+            ACCEPT code @ 2,10 WHEN SCREEN-MODE <> correct SHOW-VALUE
+            ACCEPT credit @ 3,10
+            CONFIRM
+                BEFORE DISPLAY "twice " @ 5,10 credit * 2
+                CONFIRMED DISPLAY "stored " @ 6,10 code
+            END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "c7\r", "twice    14");
+    expect_message(user, "n\r", "Record not updated");
+    user.wait_until_gone("twice");
+    press(user, "c7\ry\r", "stored");
+    user.wait_for("twice");
+    press(user, down, "20");
+    user.wait_until_gone("twice");
+    user.wait_for("stored");
+    press(user, "e25\r8\r", "twice    16");
+    user.type("y\r");
+    user.wait_until_gone("twice");
+    press(user, cancel, "Find");
+    leave(user);
+}
+
 TEST(shown_records, stand_in_their_own_line_of_a_list) {
     const customers shop(9, R"(
         SCREEN main PRIMARY cust REVIEW OCCURS 3 REVIEW-FROM-START ALLOW search correct

@@ -92,8 +92,10 @@ static walk_stop go_back_from_question(const confirmation& confirm) {
     return has_open_field(last) ? go_back(confirm) : walk_stop(last);
 }
 
-// The stop that the CONFIRM ends with before it asks anything, if any.
-static walk_stop before_question(const confirmation& confirm) {
+// The stop that the CONFIRM ends with before it asks anything, if any. What it shows for the question goes
+// with the record if `drawing` says for which one.
+static walk_stop before_question(const confirmation& confirm, std::uint32_t drawing = 0) {
+    const scoped_value drawn(di_drawing_for, drawing ? drawing : di_drawing_for);
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
     if (const walk_stop stop = confirm.run(confirm_rec::before)) return stop;
@@ -147,13 +149,13 @@ static walk_stop after_answer(confirmation& confirm, bool confirmed, int error =
 }
 
 walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked,
-                       step_progress* progress) {
+                       step_progress* progress, std::uint32_t drawing) {
     confirmation confirm{record, routine, mode_flags};
     if (confirm.takes_input())
         if (const walk_stop stop = last_checks(routine, clicked, progress)) return stop;
     if (sub_screen != 0) return walk_ended;
     const bool ok_pressed = confirm.takes_input() && (scr->flags & frame_ok);
-    if (const walk_stop stop = before_question(confirm))
+    if (const walk_stop stop = before_question(confirm, drawing))
         return confirm.drops_re_enter(stop) ? after_answer(confirm, false) : stop;
     if (sub_screen != 0) return walk_ended;
     keep_own_record();

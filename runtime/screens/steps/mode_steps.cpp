@@ -31,7 +31,7 @@ struct mode_step {
     step_progress* of_page = nullptr;
     bool met_input = false;
     bool going_back = false, clicked = false;  // for the next field
-    // Of the DETAIL's fields with their statements. Its CONFIRM draws what is to stay.
+    // Of the DETAIL's fields with their statements, and of the question. The answer's draw what is to stay.
     std::uint32_t input_drawing = 0;
     step_progress own_progress{};
     step_progress& progress = of_page ? *of_page : own_progress;
@@ -235,8 +235,8 @@ static walk_stop enter_fields(mode_step& step, walk_stop stop) {
 static walk_stop confirm(mode_step& step) {
     step.met_input = true;
     step.record.owes_mode = false;  // the answer decides
-    const walk_stop next =
-        proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked, &step.progress);
+    const walk_stop next = proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked,
+                                        &step.progress, step.input_drawing);
     if (next == backed_out) return abandon(step);
     step.going_back = next.at_operation();
     step.held_at = inputs_taken;

@@ -83,9 +83,9 @@ void fin_review(op_link routine, int mode_flags);
 void redraw_rows(op_link routine);
 
 // The CONFIRM (a confirm_rec) of a screen or procedure. `clicked` is set when its stop is a field that the
-// user clicked on.
+// user clicked on. `drawing`, if any, is the di_drawing_for of what its BEFORE shows.
 walk_stop proc_confirm(op_link confirm, op_link routine, int mode_flags, bool& clicked,
-                       step_progress* progress);
+                       step_progress* progress, std::uint32_t drawing = 0);
 // The same for the menu's option with this operation, which runs when it is confirmed.
 walk_stop confirm_option(op_link confirm, op_link routine, op_link option_operation);
 // The confirm_rec of the routine, 0 when it has none.
