@@ -204,6 +204,33 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
                  "lacks a change of '" + data + "/2027/may/text'");
 }
 
+TEST_F(mirror, leaves_its_databases_by_no_folder_that_is_yet_to_come) {
+    const std::string written = data + "/sub/longer/text", forged = data + "/s/../../made.tx";
+    fs::create_directories("sub/longer");
+    std::ofstream(written) << "old\n";
+    std::ofstream(folder.file("made.tx")) << "old\n";
+    set_up_other_machine();
+    const auto write_lines = [&] {
+        driver_file first{written, 9}, second{data + "/s/text", 9};
+        fs::create_directory("s");
+        return first.open_for_changes() | second.open(mode_create) | second.open_for_changes() |
+               second.write("new") | first.write("new");
+    };
+    ASSERT_EQ(wait_for(start_program(write_lines)), 0);
+    std::string text = file_text(log);
+    for (std::size_t at; (at = text.find(written)) != text.npos;) text.replace(at, forged.size(), forged);
+    std::ofstream(log) << text;  // as a clerk can
+    terminal user(mirror_command());
+    confirm(user);
+    wait_until_caught_up(user);
+    stop_daemon();
+    user.wait_for("Enter Y to re-connect, or N to abort");
+    user.type("n\r");
+    acknowledge_last(user, "Mirroring finished!");
+    EXPECT_EQ(file_text(other + "/data/s/text"), "new\n");
+    EXPECT_EQ(file_text(folder.file("made.tx")), "old\n");
+}
+
 TEST_F(mirror, waits_while_its_disk_is_full) {
     set_up_other_machine();
     terminal user(mirror_command(R"(
