@@ -184,6 +184,9 @@ static int one_argument(function_call& call, int kind) {
     call.text_length += shape.size;
     if (shape.numeric()) {
         const code_link literal = single_literal(chain);
+        const bool is_zone = call.function.code == fn_date_time && call.arguments == 2;
+        if (is_zone && literal && literal_value(literal) == 0)
+            call.function.type = column_type::local_date_time;
         call.width = literal ? static_cast<int>(std::clamp<double>(literal_value(literal), 0, fd_packed)) : 0;
     }
     if (call.arguments++ == 0) call.first_type = shape.type;

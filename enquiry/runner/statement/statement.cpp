@@ -52,7 +52,11 @@ static int do_assignment() {
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
     const reports_behind end;
-    const bool is_calculated = get_code(made.value, op_record::next) != 0;
+    const auto is_argument = [](code_link operation) {
+        return get_code(operation, op_record::code) == op_argument;
+    };
+    const auto operations = code_list(made.value, op_record::next);
+    const bool is_calculated = std::ssize(operations) - std::ranges::count_if(operations, is_argument) > 1;
     if (check_stored(made.field->type, shape.type, is_calculated, made.field->name)) return 1;
     scope->head->assignments.push_back(made);
     return 0;
