@@ -1,4 +1,5 @@
 // Functions of the clock and the calendar. Days count from 1 January 1900, date-times are seconds since 1970.
+#include <algorithm>
 #include <ctime>
 
 #include "lib/site/settings.h"
@@ -87,8 +88,9 @@ static void date_time(int at, int) {
         clock.time >= 0 && clock.time < seconds_per_day && clock.day > day_of_1970 && clock.day <= last_day;
     give_number(at, fits ? to_moment(clock, zone_type(at + 2)) : 0, desc_time, column_type::date_time);
 }
+// An empty moment, less some hours, is none.
 static clock_reading clock_at(int at) {
-    return read_clock(stack[at].number, zone_type(at + 1));
+    return read_clock(std::max(stack[at].number, 0.0), zone_type(at + 1));
 }
 static void date_from_date_time(int at, int) {
     give_number(at, clock_at(at).day, desc_date, column_type::date);

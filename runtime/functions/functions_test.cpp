@@ -208,6 +208,7 @@ TEST_F(functions, know_the_calendar) {
         {fn_date_time, {25568.0, 86400.0, 0.0}, 0.0},
         {fn_date_from_date_time, {86400.0, 0.0}, 25568.0},
         {fn_date_from_date_time, {0.0, 1.0}, 0.0},
+        {fn_date_from_date_time, {-21600.0, 1.0}, 0.0},
         {fn_time_from_date_time, {90061.0, 0.0}, 3661.0},
         {fn_hour, {90061.0}, 1.0},
         {fn_hour, {3000000000.0}, 5.0},
