@@ -83,8 +83,11 @@ void viewer::display_lines() const {
     for (int row = 0; row < window->height - 2; ++row) {
         const int index = row < hold ? row : first() + row - hold;
         std::u32string columns = index < count() ? letters_of(lines[index]) : U"";
-        columns.erase(0, start_col).resize(size_one, U' ');
-        if (columns[0] == no_bytes) columns[0] = U' ';  // half of a wide letter
+        columns.erase(0, start_col).resize(size_one + 1, U' ');
+        const bool is_cut = columns.back() == no_bytes;
+        columns.pop_back();
+        if (is_cut) columns.back() = U' ';  // half of a wide letter
+        if (columns[0] == no_bytes) columns[0] = U' ';
         disp_text_ex(window, 0, row + 1, 0, text_in(columns), 0, scale == full_scale ? 0 : scale);
     }
 }

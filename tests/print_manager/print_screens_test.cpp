@@ -125,6 +125,18 @@ TEST_F(print_screens, the_viewer_holds_lines_skips_pages_and_moves_sideways) {
     EXPECT_EQ(left_over(), "");
 }
 
+TEST_F(print_screens, the_viewer_leaves_nothing_of_a_line_that_ended_in_half_a_wide_letter) {
+    run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
+    text_report(1, ' ', "Row", 1, "", 30);
+    run("sed -i '2s/80/200/; s/Row 1.15$/&" + std::string(71, '.') +
+        R"(\x81\xE5\x81\xB8\x81\x82/' 'reports/#P1')");  // as reports code it
+    clerk user(command({"-v", "#P1"}));
+    user.wait_for("Row 1.21");
+    user.step("n", "Page 1.2");
+    user.wait_for("End of Report");
+    user.wait_until([&] { return user.line(15).empty(); }, "an empty line");
+}
+
 TEST_F(print_screens, actions_in_the_list_hit_the_chosen_reports_with_and_without_the_filter) {
     int number = 0;
     for (const char* title : {"a", "b", "c", "d", "e", "f"})
