@@ -140,6 +140,9 @@ s/^OBJECT codes/FIELD sh-net PIC S9(6).9 &/; s/"codes"/"codes2"/; s/sh-fee END/s
 s/sh-fee sh-net END/sh-net sh-fee END/|codes
 s/sh-net/sh-sum/g|
 END
+echo 'PROCEDURE main  SELECT sh-town, sh-fee FROM shops, codes DETAIL END-SELECT  END-PROCEDURE' > user.spl
+"$TALVEN/bin/zorcmp" -l -g demo user < /dev/null > messages
+check 'objects that share a field which is not named' "$(grep -c "Not joined by 'sh-no'" messages)" 1
 zordict load demo orders.spl
 check 'something else than a program' "$status $output" \
     "1 zordict: 'orders.spl' is not a compiled program of this version"

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <map>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "compiler/output/emission.h"
@@ -22,14 +24,19 @@ class joined_groups {
         }
     }
     void join(Object a, Object b) {
+        pairs.insert({a, b});
         const Object gone = group(a), kept = group(b);
         for (auto& [object, its_group] : groups)
             if (its_group == gone) its_group = kept;
     }
     bool are_joined(Object a, Object b) { return group(a) == group(b); }
+    bool are_joined_directly(Object a, Object b) const {
+        return pairs.contains({a, b}) || pairs.contains({b, a});
+    }
 
   private:
     Object group(Object object) { return groups.try_emplace(object, object).first->second; }
 
     std::map<Object, Object> groups;  // named after one of its objects
+    std::set<std::pair<Object, Object>> pairs;
 };

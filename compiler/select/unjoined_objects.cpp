@@ -1,8 +1,12 @@
 // Warns of objects that have a field in common which the statement doesn't name, so that nothing joins them:
-// it takes every pair of their records. Who names it with each object's prefix wants that.
+// it takes every pair of their records. Who names it with each object's prefix wants that. Objects joined
+// through a third one may do without it, unless it belongs to a first key: several records then match in
+// place of one.
 #include <algorithm>
+#include <iterator>
 
 #include "compiler/definitions/fields.h"
+#include "compiler/definitions/objects.h"
 #include "compiler/select/joined_groups.h"
 #include "compiler/select/select_parts.h"
 
@@ -17,19 +21,42 @@ static void add_entries_in(code_link operation, std::vector<code_link>& found) {
         found.push_back(entry);
 }
 
+static std::vector<code_link> fields_of_key(code_link key) {
+    std::vector<code_link> fields;
+    for (const code_link part : code_list(get_code(key, key_rec::parts), key_part_rec::next))
+        fields.push_back(get_code(part, key_part_rec::field));
+    return fields;
+}
+
+static bool is_in_first_key(code_link entry, code_link field) {
+    const code_link key = find_key(object_of(entry), 1);
+    return key != 0 && std::ranges::count(fields_of_key(key), field) != 0;
+}
+
+// Of an object of the dictionary only the keys are loaded yet.
+static void add_known_fields(code_link entry, std::vector<code_link>& found) {
+    const code_link object = object_of(entry);
+    for (const code_link link : code_list(get_code(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
+        found.push_back(get_code(link, fldobj_rec::fo_field));
+    for (const code_link key : code_list(get_code(object, object_rec::o_keylist), key_rec::next))
+        std::ranges::copy(fields_of_key(key), std::back_inserter(found));
+}
+
 // The first field that both records hold; 0 when there is none, or when the statement names one.
-static code_link unnamed_common_field(code_link a, code_link b) {
+static code_link unnamed_common_field(code_link a, code_link b, bool only_of_keys) {
     if (keeps_fields_apart(a) || keeps_fields_apart(b)) return 0;
-    const std::vector<code_link> items = items_of(current_select);
-    code_link common = 0;
-    for (const code_link link :
-         code_list(get_code(object_of(a), object_rec::o_fldobj), fldobj_rec::fo_fldobj)) {
-        const code_link field = get_code(link, fldobj_rec::fo_field);
-        if (!select_rules->holds(object_of(b), field)) continue;
-        if (std::ranges::count(items, field, field_of) != 0) return 0;
-        if (common == 0) common = field;
-    }
-    return common;
+    const auto is_common = [&](code_link field) {
+        return field != 0 && select_rules->holds(object_of(a), field) &&
+               select_rules->holds(object_of(b), field);
+    };
+    if (std::ranges::any_of(items_of(current_select), is_common, field_of)) return 0;
+    std::vector<code_link> fields;
+    add_known_fields(a, fields);
+    add_known_fields(b, fields);
+    const auto found = std::ranges::find_if(fields, [&](code_link field) {
+        return is_common(field) && (!only_of_keys || is_in_first_key(a, field) || is_in_first_key(b, field));
+    });
+    return found == fields.end() ? 0 : *found;
 }
 
 void warn_of_unjoined_objects() {
@@ -42,12 +69,15 @@ void warn_of_unjoined_objects() {
             groups.join(entry_of(item), entry_of(neighbour));
     }
     groups.join_compared(get_code(current_select, select_rec::where), add_entries_in);
+    joined_groups<code_link> warned = groups;  // also joins those that a warning has named
     for (auto a = entries.begin(); a != entries.end(); ++a)
         for (auto b = a + 1; b != entries.end(); ++b) {
-            const code_link common = groups.are_joined(*a, *b) ? 0 : unnamed_common_field(*a, *b);
+            const bool are_joined = groups.are_joined(*a, *b);
+            if (are_joined ? groups.are_joined_directly(*a, *b) : warned.are_joined(*a, *b)) continue;
+            const code_link common = unnamed_common_field(*a, *b, are_joined);
             if (common == 0) continue;
             warn_msg("Not joined by '" + std::string(name_of_field(common)) + "', so all pairs come",
                      std::string(entry_name(*a)) + ", " + std::string(entry_name(*b)));
-            groups.join(*a, *b);
+            warned.join(*a, *b);
         }
 }

@@ -14,7 +14,8 @@ OBJECT plans TYPE SEQUENTIAL FILE "plans" RECORD slot sales note END-RECORD
 OBJECT listed TYPE CSV FILE "listed.csv" RECORD slot END-RECORD
 OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
 FIELD stamp TYPE DATE-TIME  OBJECT moments TYPE SEQUENTIAL FILE "moments" RECORD slot stamp END-RECORD
-PROCEDURE main  OPEN plans CREATE  OPEN many CREATE  OPEN moments CREATE
+FIELD fee PIC 99  OBJECT fees TYPE ISAM FILE "fees" RECORD stamp note fee END-RECORD  KEY IS stamp note UNIQUE
+PROCEDURE main  OPEN plans CREATE  OPEN many CREATE  OPEN moments CREATE  OPEN fees CREATE
   FOR slot = 1 TO 4  SET sales[1] = slot  SET sales[2] = 10 * slot  SET note = "n"  INSERT plans  END-FOR
   FOR nr = 1 TO 3000  INSERT many  END-FOR
 END-PROCEDURE
@@ -43,6 +44,8 @@ gives 'select c.town o.order-no from c = customers, o = orders where c.cust-no =
 gives 'select cust-no order-no from customers outer orders where town <> "Hull"' '1001|2/1001|6/1003|0/0'
 says 'select * from customers orders where order-no = 1' \
     "Not joined by 'cust-no', so all pairs come - 'customers, orders'/1001|*/1002|*/1003|*/0"
+says 'select slot stamp fee from plans moments fees' "Not joined by 'note', so all pairs come - 'plans, fees'/0"
+gives 'select slot stamp note fee from plans moments fees' 0
 gives 'select order-no from customers, orders where customers.cust-no = 1001 and orders.cust-no = 1001' 2/6/0
 gives 'select orders.order-no l.item-no from orders l = order-lines
        where orders.order-no between l.order-no and l.order-no and orders.order-no = 1' '1|B-100/1|N-100/0'

@@ -1,5 +1,6 @@
 // Warns of objects that have a field in common and aren't joined, as with "*", which names none: the
-// statement takes every pair of their records.
+// statement takes every pair of their records. Objects joined through a third one may do without it, unless
+// it belongs to a first key: several records then match in place of one.
 #include <algorithm>
 
 #include "compiler/select/joined_groups.h"
@@ -27,23 +28,52 @@ static bool is_named_of(const query_head& head, const query_object* object, std:
     });
 }
 
+static bool is_in_first_key(const query_object& object, std::string_view name) {
+    const std::uint32_t field = field_named(object, name)->field;
+    return !object.layout.keys.empty() &&
+           std::ranges::count(object.layout.keys.front().parts, field, &object_key_part::field) != 0;
+}
+
+// None when the statement names a common field.
+static const object_field* unnamed_key_field(const query_head& head, const query_object* a,
+                                             const query_object* b) {
+    const object_field* found = nullptr;
+    for (const object_field& field : a->layout.fields) {
+        if (!field_named(*b, field.name)) continue;
+        const auto is_joining = [&](const query_field* own) {
+            return own->copy_of && own->name == field.name;
+        };
+        if (std::ranges::any_of(head.fields, is_joining)) return nullptr;
+        if (is_named_of(head, a, field.name) && is_named_of(head, b, field.name)) return nullptr;
+        if (!found && (is_in_first_key(*a, field.name) || is_in_first_key(*b, field.name))) found = &field;
+    }
+    return found;
+}
+
+static const object_field* unnamed_common_field(const query_head& head, const query_object* a,
+                                                const query_object* b) {
+    const auto is_common = [b](const object_field& field) { return field_named(*b, field.name); };
+    const auto common = std::ranges::find_if(a->layout.fields, is_common);
+    if (common == a->layout.fields.end()) return nullptr;
+    return is_named_of(head, a, common->name) && is_named_of(head, b, common->name) ? nullptr : &*common;
+}
+
 void warn_of_unjoined_objects(const query_head& head) {
     if (head.objects.size() < 2 || head.is_correlated) return;
     joined_groups<const query_object*> groups;
     for (const query_field* const field : head.fields)
         if (field->copy_of) groups.join(field->object, field->copy_of->object);
     groups.join_compared(head.where, add_objects_in);
-    for (const query_object* const object : head.objects)
-        for (const query_object* const other : head.objects) {
-            if (groups.are_joined(object, other)) continue;
-            const auto is_common = [other](const object_field& field) {
-                return field_named(*other, field.name);
-            };
-            const auto common = std::ranges::find_if(object->layout.fields, is_common);
-            if (common == object->layout.fields.end()) continue;
-            if (is_named_of(head, object, common->name) && is_named_of(head, other, common->name)) continue;
+    joined_groups<const query_object*> warned = groups;  // also joins those that a warning has named
+    for (auto a = head.objects.begin(); a != head.objects.end(); ++a)
+        for (auto b = a + 1; b != head.objects.end(); ++b) {
+            const bool are_joined = groups.are_joined(*a, *b);
+            if (are_joined ? groups.are_joined_directly(*a, *b) : warned.are_joined(*a, *b)) continue;
+            const object_field* const common =
+                are_joined ? unnamed_key_field(head, *a, *b) : unnamed_common_field(head, *a, *b);
+            if (!common) continue;
             warn_msg("Not joined by '" + std::string(common->name) + "', so all pairs come",
-                     object->name + ", " + other->name);
-            groups.join(object, other);
+                     (*a)->name + ", " + (*b)->name);
+            warned.join(*a, *b);
         }
 }
