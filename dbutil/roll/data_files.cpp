@@ -236,6 +236,8 @@ static int open_once(roll_file& file) {
 bool open_data_file(roll_file& file) {
     file.last_use = ++uses;
     if (file.descriptor >= 0) return true;
+    // On a mirror, its folder may have come only after the log had named it.
+    if (options.master && !check_db(file.path)) file.state = file_state::ignored;
     if (file.state != file_state::active || file.refused) return false;
     keep_descriptors_spare();
     const std::string damage = std::exchange(file.bcheck_pending, false) ? run_bcheck(file) : std::string();

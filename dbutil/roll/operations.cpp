@@ -168,7 +168,7 @@ static int erase_data_file(roll_file& file) {
 }
 
 void rem_file(roll_file& file) {
-    if (file.state == file_state::ignored) return;
+    if (file.state == file_state::ignored || !check_db(file.path)) return;
     count_attempt(file, op_remove);
     if (file.state == file_state::failed) return count_failure(file, op_remove);
     if (const int error = erase_data_file(file)) {

@@ -231,6 +231,34 @@ TEST_F(mirror, leaves_its_databases_by_no_folder_that_is_yet_to_come) {
     EXPECT_EQ(file_text(folder.file("made.tx")), "old\n");
 }
 
+TEST_F(mirror, judges_a_folder_that_has_come_after_the_log_had_named_it) {
+    set_up_other_machine();
+    fs::permissions(other + "/data", fs::perms(0770));  // who writes the log isn't its owner alone
+    const std::string late = neighbour + "/late", there = other + "/neighbour/late";
+    fs::create_directory(late);
+    for (const char* name : {"/text", "/told"}) std::ofstream(late + name);
+    terminal user(mirror_command());
+    confirm(user);
+    const pid_t writer = start_program([&] {
+        driver_file written{late + "/text", 9}, removed{late + "/told", 9};
+        const int result = removed.open_for_changes() | written.open_for_changes();
+        while (!fs::exists(there)) usleep(1000);
+        return result | written.write("new") | removed.close() | removed.erase();
+    });
+    user.wait_until([&] { return file_text(log).find(late + "/text") != std::string::npos; }, "the name in the log");
+    wait_until_caught_up(user);
+    fs::create_directory(other + "/late");
+    for (const char* name : {"/text", "/told"}) std::ofstream(other + "/late" + name) << "old\n";
+    fs::rename(other + "/late", there);
+    ASSERT_EQ(wait_for(writer), 0);
+    wait_until_caught_up(user);
+    stop_daemon();
+    user.wait_for("Enter Y to re-connect, or N to abort");
+    user.type("n\r");
+    acknowledge_last(user, "Mirroring finished!");
+    for (const char* name : {"/text", "/told"}) EXPECT_EQ(file_text(there + name), "old\n") << name;
+}
+
 TEST_F(mirror, waits_while_its_disk_is_full) {
     set_up_other_machine();
     terminal user(mirror_command(R"(
