@@ -140,7 +140,8 @@ static bool lies_open() {
                                true};
     const auto is_open = [&](const std::filesystem::path& folder, mode_t right) {
         file_rights rights;
-        return read_rights(folder, rights) && are_allowed(grants_of(rights, right), writers);
+        return read_rights(folder, rights) && are_allowed(grants_of(rights, right), writers) &&
+               !(right == S_IWOTH && (rights.st_mode & S_ISVTX));  // there, each has only his own
     };
     std::filesystem::path place = current_directory();
     bool may_come = is_open(place, S_IWOTH);

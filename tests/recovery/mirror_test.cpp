@@ -259,6 +259,38 @@ TEST_F(mirror, judges_a_folder_that_has_come_after_the_log_had_named_it) {
     for (const char* name : {"/text", "/told"}) EXPECT_EQ(file_text(there + name), "old\n") << name;
 }
 
+TEST_F(mirror, changes_elsewhere_only_what_all_may_who_write_the_log) {
+    set_up_other_machine();
+    fs::permissions(other + "/data", fs::perms(0770));
+    fs::permissions(folder.file("."), fs::perms(0755));
+    const std::pair<std::string, int> places[] = {{"/open", 0777}, {"/sticky", 01777}, {"/closed", 0755}};
+    for (const std::string& side : {neighbour, other + "/neighbour"})
+        for (const auto& [place, mode] : places) {
+            fs::create_directory(side + place);
+            fs::permissions(side + place, fs::perms(mode));
+            std::ofstream(side + place + "/text") << "old\n";
+        }
+    const auto write_lines = [&] {
+        int result = 0;
+        for (const auto& [place, mode] : places) {
+            driver_file file{neighbour + place + "/text", 9};
+            result |= file.open_for_changes() | file.write("new");
+        }
+        return result;
+    };
+    ASSERT_EQ(wait_for(start_program(write_lines)), 0);
+    terminal user(mirror_command());
+    confirm(user);
+    wait_until_caught_up(user);
+    stop_daemon();
+    user.wait_for("Enter Y to re-connect, or N to abort");
+    user.type("n\r");
+    acknowledge_last(user, "Mirroring finished!");
+    for (const auto& [place, mode] : places)
+        EXPECT_EQ(file_text(other + "/neighbour" + place + "/text"), mode == 0777 ? "old\nnew\n" : "old\n")
+            << place;
+}
+
 TEST_F(mirror, waits_while_its_disk_is_full) {
     set_up_other_machine();
     terminal user(mirror_command(R"(
