@@ -15,6 +15,7 @@
 #include "enquiry/runner/statement/statement.h"
 #include "language/error_file.h"
 #include "language/scanner.h"
+#include "language/screen_messages.h"
 #include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -124,6 +125,7 @@ static void tell_cut_fields() {
 }
 
 static void run_enquiry() {
+    const bool is_warned = err_curr != 0;
     const std::vector<input_answer> answers = ask_inputs();
     show_line(text_of(runner_text::recognised), true);
     const bool selects = enquiry.statement().kind == statement_kind::select;
@@ -140,7 +142,11 @@ static void run_enquiry() {
     }
     const long rows = extract();
     if (!run.cut_fields.empty()) tell_cut_fields();
-    if (selects && is_printed() && !run.is_filter()) start_generator_on_extract(rows);
+    if (!selects || !is_printed() || run.is_filter()) return;
+    // The list would take the screen before anybody has read the warnings there.
+    if (is_warned && run.has_window() && run.to == destination::screen && !run.ask_to_screen)
+        press_return(std_win);
+    start_generator_on_extract(rows);
 }
 
 int main(int argc, char** argv) {

@@ -85,6 +85,16 @@ TEST(enquiry_screen, an_answer_has_as_many_letters_as_columns) {
     user.wait_for("TOWN7");
 }
 
+TEST(enquiry_screen, a_warning_is_read_before_the_list_takes_its_place) {
+    const firm books;
+    terminal user = books.enquire("-sn", "select nr town from clients where nr = 7 and seen > 1-jan-2020");
+    user.wait_for("WARNING");
+    user.wait_for("OK");
+    EXPECT_LT(user.find("SQL/LST").row, 0) << user.screen();
+    user.type(keys::enter);
+    user.wait_for("SQL/LST");
+}
+
 TEST(enquiry_screen, the_edge_of_the_window_leaves_no_shorter_number) {
     const firm books;
     terminal user = books.enquire("-sn", R"(select nr due from clients where nr = 7 format is rpt
