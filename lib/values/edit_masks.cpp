@@ -157,6 +157,16 @@ struct moment {
 
 constexpr int seconds_of_two_digits = 100 * 3600;  // of hours
 
+static bool is_beyond(double value, std::string_view mask, column_type type) {
+    constexpr double late_moment = 1e9;  // in 2001: a number as large is a moment, and no length of time
+    if (has_date_and_time(type)) return false;
+    const double whole = std::round(value);
+    if (whole < 0) return true;
+    if (type == column_type::date) return whole > last_day_number;
+    const bool is_length = holds(mask, "H") && !holds(mask, "DMmYy") && whole < late_moment;
+    return (is_length || type == column_type::time) && whole >= seconds_of_two_digits;
+}
+
 static moment moment_of(double value, std::string_view mask, column_type type) {
     const std::uint32_t number = double2ulong(value);
     const bool is_date =
@@ -206,9 +216,7 @@ static std::string format_date_time(double value, std::string_view mask, column_
         }
     }
     text.append(missing, ' ');
-    const int end = type == column_type::time ? seconds_of_two_digits : last_day_number + 1;
-    const bool is_beyond = is_date_or_time(type) && (value < 0 || value >= end);
-    if (std::isnan(value) || is_beyond) return std::string(text.size(), '?');
+    if (std::isnan(value) || is_beyond(value, mask, type)) return std::string(text.size(), '?');
     const bool is_empty = when.day_number == 0 && when.seconds == 0 && holds(mask, "DMmYy");
     return is_empty ? std::string(text.size(), ' ') : text;
 }
