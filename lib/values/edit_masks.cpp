@@ -157,12 +157,18 @@ struct moment {
 
 constexpr int seconds_of_two_digits = 100 * 3600;  // of hours
 
+// Without hours, as in "mm:ss", the minutes of a length of time go on behind the 59th.
+static bool adds_up_minutes(std::string_view mask, column_type type) {
+    return !has_date_and_time(type) && mask.starts_with('I') && !holds(mask, "HhP");
+}
+
 static bool is_beyond(double value, std::string_view mask, column_type type) {
     constexpr double late_moment = 1e9;  // in 2001: a number as large is a moment, and no length of time
     if (has_date_and_time(type)) return false;
     const double whole = std::round(value);
     if (whole < 0) return true;
     if (type == column_type::date) return whole > last_day_number;
+    if (adds_up_minutes(mask, type) && whole < late_moment) return whole >= 100 * 60;
     const bool is_length = holds(mask, "H") && !holds(mask, "DMmYy") && whole < late_moment;
     return (is_length || type == column_type::time) && whole >= seconds_of_two_digits;
 }
@@ -192,6 +198,7 @@ static std::string format_date_time(double value, std::string_view mask, column_
         std::swap(date.day, date.month);
     const int year = date.year + _zor_year_offset;
     const int hour = when.seconds / 3600;
+    const int end_of_minutes = when.day_number == 0 && adds_up_minutes(mask, type) ? 100 : 60;
 
     std::string text;
     std::size_t missing = 0;  // characters of a short month name, made up at the end
@@ -208,7 +215,7 @@ static std::string format_date_time(double value, std::string_view mask, column_
             case 'y': text += text_format("%04d", year); break;
             case 'H': two_digits(hour); break;
             case 'h': two_digits(hour == 0 ? 12 : hour > 12 ? hour - 12 : hour); break;
-            case 'I': two_digits(when.seconds / 60 % 60); break;
+            case 'I': two_digits(when.seconds / 60 % end_of_minutes); break;
             case 'S': two_digits(when.seconds % 60); break;
             case 'P': text += hour >= 12 ? "PM" : "AM"; break;
             case 'b': text += ' '; break;

@@ -180,6 +180,9 @@ int picture_reader::result() {
     if (has_date || has_time) {
         if (is_number) return -1;
         if (has('P')) std::replace(form.edit_mask.begin(), form.edit_mask.end(), 'H', 'h');
+        // In "mm:ss" no other part of a date makes a month of the minutes.
+        if (has('S') && !has('I') && form.edit_mask.find_first_of("DYy") == std::string::npos)
+            std::replace(form.edit_mask.begin(), form.edit_mask.end(), 'M', 'I');
         form.desc = has_time ? desc_time : desc_date;
         return 1;
     }

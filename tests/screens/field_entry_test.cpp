@@ -469,23 +469,33 @@ TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_
     const std::string copy = "\7", rest = "\33[23~";
     const struct {
         std::string field, typed, stored;
-    } cases[] = {
-        {"born", "15/01/24\r", "15-JAN-1924"},      {"born", "15/1/2024\r", "15-JAN-2024"},
-        {"born", "03/01/25\r", "03-JAN-2025"},      {"born", "1/4\r", "01-APR-1924"},
-        {"opens", "14:15\r", "14:15:00"},           {"opens", "05\r", "05:00:00"},
-        {"opens", "13:05\r", "13:05:30"},           {"opens", "13:05:00\r", "13:05:00"},
-        {"opens", "14" + rest, "14:05:30"},         {"opens", "14" + copy + copy + copy + "\r", "14:05:30"},
-        {"opens", "13:1" + rest, "13:15:00"},       {"visit", "15/01/2024\r", "15-JAN-2024 13:05:30"},
-        {"visit", "1/4\r", "01-APR-2024 13:05:30"}, {"visit", "15/01/2024 9:00\r", "15-JAN-2024 09:00:00"}};
+    } cases[] = {{"born", "15/01/24\r", "15-JAN-1924"},
+                 {"born", "15/1/2024\r", "15-JAN-2024"},
+                 {"born", "03/01/25\r", "03-JAN-2025"},
+                 {"born", "1/4\r", "01-APR-1924"},
+                 {"opens", "14:15\r", "14:15:00"},
+                 {"opens", "05\r", "05:00:00"},
+                 {"opens", "13:05\r", "13:05:30"},
+                 {"opens", "13:05:00\r", "13:05:00"},
+                 {"opens", "14" + rest, "14:05:30"},
+                 {"opens", "14" + copy + copy + copy + "\r", "14:05:30"},
+                 {"opens", "13:1" + rest, "13:15:00"},
+                 {"visit", "15/01/2024\r", "15-JAN-2024 13:05:30"},
+                 {"visit", "1/4\r", "01-APR-2024 13:05:30"},
+                 {"visit", "15/01/2024 9:00\r", "15-JAN-2024 09:00:00"},
+                 {"ran", "13:05\r", "00:13:05"},
+                 {"ran", "1:13:05\r", "01:13:05"}};
     screen_program program(R"(
-        FIELD born TYPE DATE  opens TYPE TIME  visit TYPE LOCAL-DATE-TIME
+        FIELD born TYPE DATE  opens TYPE TIME  visit TYPE LOCAL-DATE-TIME  ran TYPE TIME
         SCREEN main ALLOW correct
         DETAIL
             SET born = 3-JAN-1924  SET opens = 47130  SET visit = date-time(3-JAN-2024, opens, FALSE)
+            SET ran = 760
             ACCEPT born @ 2,10 PIC "dd/mm/yy"
             ACCEPT opens @ 3,10 PIC "hh:mm"
             ACCEPT visit @ 4,10 PIC "dd/mm/yyyy"
-            CONFIRM AUTO MESSAGE "<" born "|" opens "|" visit ">"  DO main END-CONFIRM
+            ACCEPT ran @ 5,10 PIC "mm:ss"
+            CONFIRM AUTO MESSAGE "<" born "|" opens "|" visit "|" ran ">"  DO main END-CONFIRM
         END-SCREEN
         MODE correct)");
     terminal user = program.start();
@@ -496,10 +506,11 @@ TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_
         expect_message(user,
                        (field == "born"    ? ""
                         : field == "opens" ? "\r"
-                                           : "\r\r") +
+                        : field == "visit" ? "\r\r"
+                                           : "\r\r\r") +
                            typed + finish,
                        "<" + value("born", "03-JAN-1924") + "|" + value("opens", "13:05:30") + "|" +
-                           value("visit", "03-JAN-2024 13:05:30") + ">");
+                           value("visit", "03-JAN-2024 13:05:30") + "|" + value("ran", "00:12:40") + ">");
     }
 }
 

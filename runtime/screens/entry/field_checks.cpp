@@ -17,6 +17,7 @@
 #include "runtime/program/table_access.h"
 #include "runtime/screens/entry/control_input.h"
 #include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/entry/taken_text.h"
 #include "runtime/screens/entry/value_lists.h"
 #include "runtime/screens/screen_state.h"
 
@@ -101,7 +102,7 @@ static std::optional<double> typed_number(const accept_desc& input, std::string_
 static std::optional<double> typed_value(const accept_desc& input, std::string_view text) {
     switch (type_letter(input.field())) {
         case column_type::date: return typed_date(text);
-        case column_type::time: return typed_time(text);
+        case column_type::time: return typed_time(with_hours(input, text));
         case column_type::date_time: return typed_date_time(text, true);
         case column_type::local_date_time: return typed_date_time(text, false);
         default: return typed_number(input, text);

@@ -44,6 +44,11 @@ static std::size_t parts_of_time(std::string_view text) {
     return parts;
 }
 
+std::string with_hours(const accept_desc& input, std::string_view text) {
+    const bool begins_with_minutes = input.edit_mask.starts_with('I') && !has(input.edit_mask, "HhP");
+    return (begins_with_minutes && parts_of_time(text) == 2 ? "0:" : "") + std::string(text);
+}
+
 // A time that reads as before, or has taken over its last part, keeps what follows that.
 static std::int32_t with_old_seconds(std::int32_t time, std::int32_t old, std::string_view mask,
                                      std::string_view text, std::size_t taken) {
@@ -78,5 +83,6 @@ std::string with_hidden_parts(const accept_desc& input, std::string text, std::s
     const column_type type = type_letter(input.field());
     if (!is_moment(type) || input.edit_mask.empty() || value.number == 0) return text;
     // The workstation client sends the whole field back, so nobody knows what was typed again.
+    if (type == column_type::time) text = with_hours(input, text);
     return with_parts_of(read_clock(value.number, type), input, text, zorclient_mode ? 0 : taken);
 }
