@@ -94,7 +94,10 @@ void colours_once(std::uint8_t* foreground, std::uint8_t* background) {
 
 // --- edit masks ---
 
-std::string make_blank_pic(field_desc desc, bool blank_when_zero, bool blank_decimals_when_zero) {
+std::string make_blank_pic(field_desc desc, column_type type, bool blank_when_zero,
+                           bool blank_decimals_when_zero) {
+    if (is_moment(type))  // an empty date is blank by itself
+        return type == column_type::time && blank_when_zero ? "H:I:Sz" : "";
     const char leading = desc & fd_signed ? '-' : 'z';
     const char digit = blank_when_zero ? 'z' : '9';
     std::string mask;

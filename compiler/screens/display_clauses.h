@@ -15,8 +15,9 @@ colour_result docolor(std::uint8_t* foreground, std::uint8_t* background, colour
 void colours_once(std::uint8_t* foreground,
                   std::uint8_t* background);  // the same, reported when given before
 
-// The edit mask of a number that shows as blank, or without its decimals, when it is zero.
-std::string make_blank_pic(field_desc desc, bool blank_when_zero, bool blank_decimals_when_zero);
+// The edit mask of a value that shows as blank, or without its decimals, when it is zero.
+std::string make_blank_pic(field_desc desc, column_type type, bool blank_when_zero,
+                           bool blank_decimals_when_zero);
 
 inline constexpr text_kind text_untranslated{};
 

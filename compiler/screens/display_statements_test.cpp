@@ -59,15 +59,20 @@ TEST(display_statements, store_each_item) {
 TEST(display_statements, blank_pictures_hide_zeros) {
     const struct {
         field_desc desc;
+        column_type type;
         bool value, decimals;
         const char* mask;
     } cases[] = {
-        {0x20A2, true, false, "zzzzz.zz"},
-        {0x20A2, false, true, "zzzz9t99"},
-        {0x24A0, true, false, "-----z"},
-        {0x2002, true, true, "tzz"},
+        {0x20A2, column_type::numeric, true, false, "zzzzz.zz"},
+        {0x20A2, column_type::numeric, false, true, "zzzz9t99"},
+        {0x24A0, column_type::numeric, true, false, "-----z"},
+        {0x2002, column_type::numeric, true, true, "tzz"},
+        {desc_time, column_type::time, true, false, "H:I:Sz"},
+        {desc_time, column_type::time, false, true, ""},
+        {desc_date, column_type::date, true, false, ""},
     };
-    for (const auto& test : cases) EXPECT_EQ(make_blank_pic(test.desc, test.value, test.decimals), test.mask);
+    for (const auto& test : cases)
+        EXPECT_EQ(make_blank_pic(test.desc, test.type, test.value, test.decimals), test.mask);
 }
 
 TEST(display_statements, store_what_areas_and_messages_say) {

@@ -302,8 +302,8 @@ static void put_value(const display_statement& statement, item_to_show& item) {
 
 static void put_blank_mask(item_to_show& item) {
     if (!item.blank_when_zero && !item.blank_decimals) return;
-    item.put(rec::mask,
-             putstr(make_blank_pic(item.get(rec::desc), item.blank_when_zero, item.blank_decimals)));
+    item.put(rec::mask, putstr(make_blank_pic(item.get(rec::desc), item.value.type, item.blank_when_zero,
+                                              item.blank_decimals)));
 }
 
 static void track_place(display_statement& statement, const item_to_show& item) {

@@ -219,12 +219,13 @@ static std::string format_date_time(double value, std::string_view mask, column_
             case 'S': two_digits(when.seconds % 60); break;
             case 'P': text += hour >= 12 ? "PM" : "AM"; break;
             case 'b': text += ' '; break;
+            case 'z': break;
             default: text += c;
         }
     }
     text.append(missing, ' ');
     if (std::isnan(value) || is_beyond(value, mask, type)) return std::string(text.size(), '?');
-    const bool is_empty = when.day_number == 0 && when.seconds == 0 && holds(mask, "DMmYy");
+    const bool is_empty = when.day_number == 0 && when.seconds == 0 && holds(mask, "DMmYyz");
     return is_empty ? std::string(text.size(), ' ') : text;
 }
 

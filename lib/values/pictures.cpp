@@ -5,7 +5,7 @@
 //   ( ) c d    shown for negative values: parentheses, CR, DR
 //   D M m Y y  day, month, its name, the year in two and in four digits
 //   H h I S P  hours of 24 and of 12, minutes, seconds, AM or PM
-// and b for a blank; other characters stand for themselves.
+// and b for a blank; other characters stand for themselves. BLANK-WHEN-ZERO has a z behind a time.
 #include "lib/values/pictures.h"
 
 #include <algorithm>

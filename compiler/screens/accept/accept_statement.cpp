@@ -113,8 +113,9 @@ static void settle_title(accept_in_progress& accept) {
 static void finish_accept(accept_in_progress& accept) {
     apply_field_flags(accept);
     if (accept.blank_when_zero || accept.blank_decimals)
-        accept.put(rec::mask, putstr(make_blank_pic(accept.get(rec::desc), accept.blank_when_zero,
-                                                    accept.blank_decimals)));
+        accept.put(rec::mask, putstr(make_blank_pic(accept.get(rec::desc),
+                                                    get_code(accept.get(rec::field), field_rec::f_type),
+                                                    accept.blank_when_zero, accept.blank_decimals)));
     check_place(accept);
     finish_look_up(accept);
     if (accept.get(rec::time_out) != 0 && get_code(accept.operation, op_stored_operands::error_end) == 0)
