@@ -16,6 +16,7 @@
 #include "dbaccess/log/control_file.h"
 #include "dbaccess/log/log_writer.h"
 #include "dbutil/roll/data_files.h"
+#include "dbutil/roll/log_rights.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
 #include "dbutil/roll/run_log.h"
@@ -191,6 +192,14 @@ static bool leaves_missing_folder(std::string directory) {
     return false;
 }
 
+// Where others may make files, as in diary/, a clerk's settings would open what they don't let him write below.
+static bool are_settings_trusted(const std::string& first_database) {
+    struct stat folder, settings;
+    if (current_directory() == first_database || lstat(zor_db_file, &settings) != 0) return true;
+    return stat(".", &folder) == 0 && !(folder.st_mode & S_ISVTX) &&
+           (settings.st_uid == geteuid() || is_trusted_with_logs(settings.st_uid));
+}
+
 static bool is_usable(const std::string& directory) {
     const std::string before = current_directory();
     if (chdir(directory.c_str()) != 0) {
@@ -200,7 +209,8 @@ static bool is_usable(const std::string& directory) {
         return options.master || (is_made && end != directory.npos && is_usable(directory.substr(0, end)));
     }
     options.master ? read_control_file() : read_settings_of_database();
-    const bool locked = _db_real_lock == db_locked, usable = options.master ? is_mirrored(before) : locked;
+    const bool locked = _db_real_lock == db_locked,
+               usable = options.master ? is_mirrored(before) : locked && are_settings_trusted(before);
     if (const int error = usable && !locked ? lock_db() : 0)
         log_error(text_format("Can't lock database '%s' (errno=%d)", directory.c_str(), error));
     if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));

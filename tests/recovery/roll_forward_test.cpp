@@ -131,6 +131,38 @@ TEST_F(roll_forward, leaves_the_database_by_no_folder_that_it_has_to_make) {
     EXPECT_FALSE(fs::exists("../made.tx"));
 }
 
+TEST_F(roll_forward, believes_no_clerk_who_calls_a_folder_with_others_in_it_a_locked_database) {
+    struct {
+        std::string path;
+        int mode;
+        uid_t settings_of;
+    } const places[] = {{"../second", 0777, 0}, {"../sticky", 01777, 0}, {"../clerks", 0777, 65534}};
+    for (const auto& place : places) {
+        fs::create_directories(place.path + "/mine");
+        fs::permissions(place.path, fs::perms(place.mode));
+        std::ofstream(place.path + "/mine/text");
+    }
+    const auto write_lines = [&] {
+        int result = 0;
+        for (const auto& place : places) {
+            driver_file file{fs::canonical(place.path).string() + "/mine/text", 9};
+            result |= file.open_for_changes() | file.write("new");
+        }
+        return result;
+    };
+    ASSERT_EQ(wait_for(start_program(write_lines)), 0);
+    for (const auto& place : places) {
+        std::ofstream(place.path + "/mine/text");
+        std::ofstream(place.path + "/.zor_db") << "locked=x\n";
+        ASSERT_EQ(chown((place.path + "/.zor_db").c_str(), place.settings_of, 0), 0);
+    }
+    set_locked(true);
+    run("zorroll -F");
+    for (const auto& place : places)
+        EXPECT_EQ(file_text(place.path + "/mine/text"), place.path == "../second" ? "new\n" : "")
+            << place.path << '\n' << output;
+}
+
 TEST_F(roll_forward, marks_no_transaction_that_it_has_undone_in_a_copy) {
     const auto die_at_work = [&] {
         ledgers files(data);
