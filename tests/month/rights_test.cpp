@@ -2384,20 +2384,24 @@ open('text', 'w')
     site().as("carl", ": > ../log/books");
 }
 
-// A colleague exchanges a folder as soon as root has found what is in it.
-TEST_F(rights, what_a_user_leaves_behind_gives_nobody_a_file_of_roots) {
-    site().as("bob", "mkdir leaves; touch leaves/shadow; ln -s ~carl/.profile leaves/link");
+// A colleague exchanges a folder, and a file in it, as soon as root has found them.
+TEST_F(rights, what_a_user_leaves_behind_gives_nobody_a_file_of_others) {
+    site().as("bob", "mkdir leaves; touch leaves/shadow leaves/taken; ln -s ~carl/.profile leaves/link");
+    site().as("ann", "touch leaves/hers");
     site().run(R"(mkdir ../own ../first; touch ../own/shadow; cat > ../first/chown << 'END'
 #!/bin/sh
+[ ! -e hers ] || mv hers taken
 (cd "$TALVEN/data"; [ -L leaves ] || { mv leaves left; ln -s ../own leaves; })
 exec /usr/bin/chown "$@"
 END
         chmod 755 ../first/chown)");
-    std::string gives = site().handbook_commands("installing.md", "find / -xdev -user eve");
-    gives = std::regex_replace(gives, std::regex("find / (.*) eve"), "find . $1 bob");
+    std::string gives = site().handbook_commands("installing.md", "find /srv/firm -user carl");
+    for (const auto& [of_handbook, here] :
+         {std::pair{"find [^ ]*", "find ."}, {"carl", "bob"}, {"dora", "carl"}})
+        gives = std::regex_replace(gives, std::regex(of_handbook), here);
     site().run("PATH=$(realpath ../first):$PATH" + gives + gives + "true");
     EXPECT_EQ(site().run("stat -c '%U %n' ../own/shadow left/*; rm -r ../own ../first left leaves"),
-              "root ../own/shadow\ncarl left/shadow\n");
+              "root ../own/shadow\ncarl left/link\ncarl left/shadow\nann left/taken\n");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
