@@ -311,11 +311,14 @@ PROCEDURE main
   OPEN turns CREATE  INSERT turns
   SELECT stamp = IF-THEN-ELSE(i > 0, {ts '2026-07-09 12:00:00'}, {ts '2026-01-09 12:00:00'}) FROM turns
   DETAIL MESSAGE stamp END-SELECT
+  SET stamp = {d '2026-07-09'}
+  IF stamp = {d '2026-07-09'} AND stamp < {d '2026-07-10'} MESSAGE stamp END-IF
+  MESSAGE date-time(julian(9, 7, 2026), 12:00, FALSE)
 END-PROCEDURE
 END
 TZ=$summer_time run -b seasons
 check 'noon in winter and in summer' "$output" \
-    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00'
+    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 00:00:00\n09-JUL-2026 12:00:00'
 
 program looking <<'END'
 FIELD entry1 PIC X(4)

@@ -176,7 +176,11 @@ struct constant_value {
 
 }  // namespace
 
+static constant_value timestamp_constant(std::string_view text);
+
+// Beside a moment, the day's beginning.
 static constant_value date_constant(std::string_view text) {
+    if (has_date_and_time(shape.subject) || has_date_and_time(shape.target)) return timestamp_constant(text);
     const int day = take_date(text);
     if (day <= 0 || !text.empty()) return {.error = ce_date_invalid};
     shape.type = column_type::date;
@@ -197,7 +201,8 @@ static constant_value timestamp_constant(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     const int seconds = text.empty() ? 0 : take_time(text);
     if (seconds < 0) return {.error = ce_time_invalid};
-    if (is_date_or_time(shape.subject)) shape.type = shape.subject;
+    const column_type wanted = is_moment(shape.subject) ? shape.subject : shape.target;
+    if (is_date_or_time(wanted)) shape.type = wanted;
     if (shape.type == column_type::date) return {.value = double(day), .desc = desc_date};
     if (shape.type == column_type::time) return {.value = double(seconds)};
     shape.type = column_type::local_date_time;

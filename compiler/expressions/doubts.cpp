@@ -18,9 +18,14 @@ static bool of_program() {
     return select_rules->program_values && !supplied_operands;
 }
 
-// The SQL server has nobody to tell.
+// The SQL server's clients see no warnings.
 static bool is_warned() {
     return select_rules->program_values || supplied_operands;
+}
+
+// They get an error in place of a wrong answer.
+static void tell_of_units(const char* fault, std::string_view name) {
+    is_warned() ? warn_msg(fault, name) : err_msg(fault, name);
 }
 
 // --- comparisons ---
@@ -74,25 +79,37 @@ static std::string_view text_of(code_link literal) {
     return {reinterpret_cast<const char*>(start), get_code(literal, op_literal_operands::desc)};
 }
 
+constexpr char days_and_seconds[] = "A DATE counts days, a DATE-TIME seconds";
+
 const char* unit_fault(column_type a, column_type b) {
     if (!is_moment(a) || !is_moment(b)) return nullptr;
     if ((a == column_type::time) != (b == column_type::time)) return "A TIME counts from midnight";
     const bool differ = (a == column_type::date) != (b == column_type::date);
-    return differ ? "A DATE counts days, a DATE-TIME seconds" : nullptr;
+    return differ ? days_and_seconds : nullptr;
 }
 
 void check_moments(column_type a, column_type b, std::string_view name) {
-    if (!is_warned()) return;
-    if (has_date_and_time(a) && has_date_and_time(b) && a != b)
+    if (is_warned() && has_date_and_time(a) && has_date_and_time(b) && a != b)
         warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", name);
-    if (const char* const fault = unit_fault(a, b)) warn_msg(fault, name);
+    if (const char* const fault = unit_fault(a, b)) tell_of_units(fault, name);
+}
+
+void check_moment_for(column_type field, code_link value, std::string_view name) {
+    if (value == 0 || shape.scaled) return;
+    const code_link last = code_list(value, op_record::next).back();
+    const bool is_calculated = last != value && get_code(last, op_record::code) != op_function;
+    if (!is_calculated || unit_fault(field, shape.type)) check_moments(field, shape.type, name);
+}
+
+void check_sum_of_moments(std::string_view name) {
+    if (!shape.scaled) tell_of_units(days_and_seconds, name);
 }
 
 void check_moments_in_enquiry(word_id operation, column_type left, column_type right) {
     constexpr word_id comparisons[] = {kw_equal,         kw_not_equal,  kw_greater_sign, kw_less_sign,
                                        kw_greater_equal, kw_less_equal, kw_between,      kw_in};
-    if (of_program() || std::ranges::count(comparisons, operation) == 0) return;
-    if (const char* const fault = unit_fault(left, right)) warn_msg(fault, word);
+    if (of_program() || shape.scaled || std::ranges::count(comparisons, operation) == 0) return;
+    if (const char* const fault = unit_fault(left, right)) tell_of_units(fault, word);
 }
 
 namespace {

@@ -41,6 +41,7 @@ column_type moment_type(code_link value);             // none where it can't be 
 // Of a condition that chooses among the object's records, in a loop that changes these fields.
 void check_record_condition(code_link condition, code_link object, std::span<const code_link> changed);
 // Of the values on both sides of an operator; a program's are checked when all of its condition is known.
+void check_sum_of_moments(std::string_view name);  // of days and seconds
 void check_moments_in_enquiry(word_id operation, column_type left, column_type right);
 void note_short_date();
 void check_short_date();

@@ -271,6 +271,10 @@ static bool behind_condition(std::uint32_t mode) {
     return (flags() & ex_condition) && !(flags() & ex_plain);
 }
 
+static bool is_factor(word_id operation) {
+    return operation == kw_star || operation == kw_slash || operation == kw_percent;
+}
+
 static step arithmetic_operator(std::uint32_t mode, bool negated) {
     if (shape.alpha()) return refuse(ce_mixed_operands);
     if (negated || behind_condition(mode)) return refuse(ce_operator_invalid);
@@ -366,14 +370,27 @@ static step operator_step(std::uint32_t& mode) {
     }
 }
 
+// What an operand ends with, though a word behind it may have been looked at.
+static const std::string& last_word() {
+    return gwflag & gw_again ? prev_word : word;
+}
+
+static bool is_arithmetic(word_id operation) {
+    return operation == kw_plus || operation == kw_minus || is_factor(operation);
+}
+
 static int rest_of_expression(std::uint32_t mode) {
     result_type type(shape.type);
+    std::string moment = last_word();
     for (;;) {
         const bool ends_range = flags() & ex_between;
         step next = operator_step(mode);
+        const word_id operation = next == step::more ? wordid : 0;
+        if (!is_arithmetic(operation) && type.mixes_units()) check_sum_of_moments(moment);
         if (next != step::more) return next == step::failed;
-        const word_id operation = wordid;
+        shape.scaled |= is_factor(operation);
         if (get_operand(mode)) return 1;
+        if (is_moment(shape.type)) moment = last_word();
         if (operation != kw_in)
             check_moments_in_enquiry(ends_range && operation == kw_and ? kw_between : operation, type.get(),
                                      shape.type);

@@ -19,6 +19,7 @@ struct value_shape {
     column_type type = column_type::numeric;
     column_type subject = column_type::numeric;    // of what stands before it: dates are compared with dates
     column_type target = column_type::none;        // of the field that takes the value, if that is known
+    bool scaled = false;                           // by a factor, which may make days of seconds
     std::vector<code_link> local_timestamps = {};  // each {ts '...'}, while no DATE-TIME has been named
     std::string short_date = {};                   // without a year, where a number may be meant
 
@@ -45,6 +46,8 @@ int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-by
 const char* unit_fault(column_type a, column_type b);
 // Warns of that, and of a DATE-TIME beside a LOCAL-DATE-TIME. One of the two has the name.
 void check_moments(column_type a, column_type b, std::string_view name);
+// The same of the value compiled last, for a field of that type. What is calculated may well know better.
+void check_moment_for(column_type field, code_link value, std::string_view name);
 
 // The link of the only operation in a chain when that pushes a literal, else 0.
 code_link single_literal(code_link chain);

@@ -146,10 +146,24 @@ static int aggregate_argument(function_call& call, code_link chain) {
     return 0;
 }
 
-static bool takes_date(function_code code) {
-    constexpr std::array of_dates{fn_day,      fn_month,      fn_year,      fn_dow,
-                                  fn_day_name, fn_month_name, fn_add_month, fn_julian2date};
-    return std::ranges::count(of_dates, code) != 0;
+// What the argument has to be that comes now.
+static column_type wanted_moment(const function_call& call) {
+    if (call.arguments == 1 && call.function.code == fn_date_time) return column_type::time;
+    if (call.arguments != 0) return column_type::none;
+    switch (call.function.code) {
+        case fn_day:
+        case fn_month:
+        case fn_year:
+        case fn_dow:
+        case fn_day_name:
+        case fn_month_name:
+        case fn_add_month:
+        case fn_julian2date:
+        case fn_date_time: return column_type::date;
+        case fn_date_from_date_time:
+        case fn_time_from_date_time: return column_type::date_time;
+        default: return column_type::none;
+    }
 }
 
 // LOCAL-DATE-TIME is the local time already.
@@ -171,8 +185,8 @@ static int one_argument(function_call& call, int kind) {
         return -1;
     }
     if (!agrees(call, kind)) return statement_fault(ce_parameter_types_wrong);
-    if (call.arguments == 0 && takes_date(call.function.code))
-        check_moments(column_type::date, shape.type, word);
+    const column_type wanted = wanted_moment(call);
+    if (!shape.scaled && unit_fault(wanted, shape.type)) check_moments(wanted, shape.type, word);
     if (is_aggregate(call.function.id)) {
         if (aggregate_argument(call, chain)) return -1;
     } else {

@@ -27,6 +27,9 @@ class result_type {
     }
     column_type get() const { return dates + sign * counts(term) != 0 ? date : other; }
 
+    // Days beside seconds make neither a date nor a moment.
+    bool mixes_units() const { return has_days && has_seconds; }
+
     // The least that the number of days or seconds takes, which a date shows in another way.
     int digits() const {
         constexpr int of_days = 5, of_seconds = 10;
@@ -38,9 +41,12 @@ class result_type {
     static bool counts(column_type type) { return type == column_type::date || has_date_and_time(type); }
     void note(column_type type) {
         if (type != column_type::numeric) (counts(type) ? date : other) = type;
+        has_days |= type == column_type::date;
+        has_seconds |= has_date_and_time(type) || type == column_type::time;
     }
 
     column_type date = column_type::numeric, other = column_type::numeric;  // the last of each
     column_type term;                                                       // the product read last
     int dates = 0, sign = 1;  // before it: those added, less those taken away
+    bool has_days = false, has_seconds = false;
 };

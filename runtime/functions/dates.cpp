@@ -86,7 +86,8 @@ static void date_time(int at, int) {
     const clock_reading clock{.day = whole_number(at), .time = whole_number(at + 1)};
     const bool fits =
         clock.time >= 0 && clock.time < seconds_per_day && clock.day > day_of_1970 && clock.day <= last_day;
-    give_number(at, fits ? to_moment(clock, zone_type(at + 2)) : 0, desc_time, column_type::date_time);
+    const column_type type = zone_type(at + 2);
+    give_number(at, fits ? to_moment(clock, type) : 0, desc_time, type);
 }
 // An empty moment, less some hours, is none.
 static clock_reading clock_at(int at) {

@@ -44,6 +44,8 @@ TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
          "A TEXT THAT IS JUST FORTY LETTERS LONG: ABEL", "t"},
         {"select idx(cu_no, 'S', 'low') k, idx(cu_no, 5, 2.75) v from custs order by v", "low|2.75; S|5",
          "k v"},
+        {"select cu_no from custs where date_time(cu_since, 0, 0) between {d '1985-01-01'} and {d '1990-01-01'}",
+         "2", "cu_no"},
         {"select cu_since from custs where cu_no = 2 union select cu_since + 1 from custs where cu_no = 1",
          "31046; 45350", "cu_since"},
     };
@@ -69,6 +71,8 @@ TEST_F(sql_server, answers_an_error_and_goes_on) {
         {"select x.cu_no from nothing x", "ERROR  Object not defined in dictionary - nothing"},
         {"select x.or_no from custs x", "ERROR  Column not in table - or-no"},
         {"select * from custs, orders custs", "ERROR  Table name already defined - custs"},
+        {"select cu_no from custs where date_time(cu_since, 0, 1) > cu_since",
+         "ERROR  A DATE counts days, a DATE-TIME seconds - cu_since"},
         {"select (((no_such from custs", "ERROR  Field not defined - no-such"},
         {"select cu_no as cu_name from custs", "ERROR  Defined field is present in Object/s - cu-name"},
         {"select cu_name || 'x' from custs", "ERROR  Field not defined - ||"},

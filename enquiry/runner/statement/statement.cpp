@@ -34,13 +34,6 @@ static int optional_where() {
 
 // --- UPDATE and DELETE ---
 
-// What is calculated may well know the time zone.
-static int check_stored(column_type field, column_type value, bool is_calculated, std::string_view name) {
-    if (const char* const fault = unit_fault(field, value)) return err_msg(fault, name);
-    if (!is_calculated) check_moments(field, value, name);
-    return 0;
-}
-
 static int do_assignment() {
     if (getword() != w_name) return outerr(ce_field_name_expected);
     field_assignment made{add_field(split_name(word)), 0, 0};
@@ -52,12 +45,9 @@ static int do_assignment() {
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
     const reports_behind end;
-    const auto is_argument = [](code_link operation) {
-        return get_code(operation, op_record::code) == op_argument;
-    };
-    const auto operations = code_list(made.value, op_record::next);
-    const bool is_calculated = std::ssize(operations) - std::ranges::count_if(operations, is_argument) > 1;
-    if (check_stored(made.field->type, shape.type, is_calculated, made.field->name)) return 1;
+    const char* const fault = shape.scaled ? nullptr : unit_fault(made.field->type, shape.type);
+    if (fault) return err_msg(fault, made.field->name);
+    check_moment_for(made.field->type, made.value, made.field->name);
     scope->head->assignments.push_back(made);
     return 0;
 }
@@ -122,7 +112,9 @@ static int check_insert(const query_head& head) {
         const object_field& to = head.target_fields[i];
         if (is_numeric(to.desc) != is_numeric(head.selected[i]->desc))
             return err_msg("INSERTed field incompatible with SELECTed value", to.name);
-        if (check_stored(to.type, head.selected[i]->type, head.selected[i]->is_calculated, to.name)) return 1;
+        const column_type given = head.selected[i]->type;
+        if (const char* const fault = unit_fault(to.type, given)) return err_msg(fault, to.name);
+        if (!head.selected[i]->is_calculated) check_moments(to.type, given, to.name);
         if (to.occurs != head.selected[i]->occurs)
             return err_msg("INSERTed field has different OCCURS that SELECTed field", to.name);
         fit_to_target(*head.selected[i], to);
