@@ -23,9 +23,11 @@ static bool is_warned() {
     return select_rules->program_values || supplied_operands;
 }
 
+bool refuses_mixed_units = false;
+
 // They get an error in place of a wrong answer.
 static void tell_of_units(const char* fault, std::string_view name) {
-    is_warned() ? warn_msg(fault, name) : err_msg(fault, name);
+    is_warned() && !refuses_mixed_units ? warn_msg(fault, name) : err_msg(fault, name);
 }
 
 // --- comparisons ---

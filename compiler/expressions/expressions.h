@@ -46,6 +46,8 @@ int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-by
 const char* unit_fault(column_type a, column_type b);
 // Warns of that, and of a DATE-TIME beside a LOCAL-DATE-TIME. One of the two has the name.
 void check_moments(column_type a, column_type b, std::string_view name);
+// Where a condition says what is changed or deleted, these are errors.
+extern bool refuses_mixed_units;
 // The same of the value compiled last, for a field of that type. What is calculated may well know better.
 void check_moment_for(column_type field, code_link value, std::string_view name);
 

@@ -361,8 +361,10 @@ int get_if_value() {
     in_if_value = outer_condition;
     if (failed || choice_part(operation, op_choose_operands::when_true, value)) return 1;
     merge(merged, shape);
-    if (shape.type != column_type::numeric) merged.type = shape.type;
+    const column_type when_true = shape.type;
+    if (when_true != column_type::numeric) merged.type = when_true;
     if (choice_part(operation, op_choose_operands::when_false, value)) return 1;
+    check_moments(when_true, shape.type, word);
     merge(merged, shape);
     if (merged.type == column_type::numeric) merged.type = shape.type;
     shape = merged;

@@ -1,4 +1,5 @@
 // The FROM list: objects with their aliases or indexes, the groups of outer joins, and ON conditions.
+#include "compiler/expressions/expressions.h"
 #include "compiler/select/select_parts.h"
 
 namespace {
@@ -34,6 +35,11 @@ static code_link join_column() {
     return item;
 }
 
+static column_type type_of_column(code_link item) {
+    const code_link field = get_code(item, sel_item_rec::field);
+    return field == 0 ? column_type::none : column_type{get_code(field, field_rec::f_type)};
+}
+
 static bool parse_join_on(select_draft& draft) {
     do {
         if (skip_word(kw_left_paren)) {
@@ -46,6 +52,7 @@ static bool parse_join_on(select_draft& draft) {
         const int line = lineno;
         const code_link right = join_column();
         if (right == 0) return false;
+        check_moments(type_of_column(left), type_of_column(right), word);
         draft.joins.push_back({left, right, line});
     } while (skip_word(kw_and));
     return true;

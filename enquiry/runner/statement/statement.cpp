@@ -29,6 +29,7 @@ static int only_object() {
 }
 
 static int optional_where() {
+    const scoped_value strictly(refuses_mixed_units, true);
     return skip_word(kw_where) ? do_where() : 0;
 }
 
