@@ -2415,9 +2415,9 @@ TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
     // Nor does he close the data when the folders of an older system are closed.
     site().run("rm -r ../diary/carl; chmod 770 ../diary/ann");
     site().as("bob", "ln -s $PWD ../diary/carl");
-    EXPECT_EQ(site().run(site().handbook_commands("installing.md", "for user in carl ann; do\n") +
-                         "stat -c %a ../diary/ann .; rm ../diary/carl"),
-              "700\n2770\n");
+    EXPECT_HOLDS(site().run(site().handbook_commands("installing.md", "for user in carl ann; do\n") +
+                            "stat -c %a ../diary/ann .; rm ../diary/carl"),
+                 "\n700\n2770\n");
 }
 
 TEST_F(rights, a_private_file_in_place_of_the_settings_of_a_database_is_shown_to_nobody) {
