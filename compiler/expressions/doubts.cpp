@@ -104,14 +104,16 @@ void check_moment_for(column_type field, code_link value, std::string_view name)
 }
 
 void check_sum_of_moments(std::string_view name) {
-    if (!shape.scaled) tell_of_units(days_and_seconds, name);
+    const reports_behind end;
+    tell_of_units(days_and_seconds, name);
 }
 
-void check_moments_in_enquiry(word_id operation, column_type left, column_type right) {
+void check_moments_in_enquiry(word_id operation, column_type left, column_type right, std::string_view name) {
     constexpr word_id comparisons[] = {kw_equal,         kw_not_equal,  kw_greater_sign, kw_less_sign,
                                        kw_greater_equal, kw_less_equal, kw_between,      kw_in};
-    if (of_program() || shape.scaled || std::ranges::count(comparisons, operation) == 0) return;
-    if (const char* const fault = unit_fault(left, right)) tell_of_units(fault, word);
+    if (of_program() || std::ranges::count(comparisons, operation) == 0) return;
+    const reports_behind end;
+    if (const char* const fault = unit_fault(left, right)) tell_of_units(fault, name);
 }
 
 namespace {

@@ -42,7 +42,7 @@ column_type moment_type(code_link value);             // none where it can't be 
 void check_record_condition(code_link condition, code_link object, std::span<const code_link> changed);
 // Of the values on both sides of an operator; a program's are checked when all of its condition is known.
 void check_sum_of_moments(std::string_view name);  // of days and seconds
-void check_moments_in_enquiry(word_id operation, column_type left, column_type right);
+void check_moments_in_enquiry(word_id operation, column_type left, column_type right, std::string_view name);
 void note_short_date();
 void check_short_date();
 code_link pushed_field(code_link operation);  // 0 when it pushes none

@@ -174,7 +174,7 @@ static int get_set(std::uint32_t mode) {
         if (first && wordid == kw_select && supplied_operands && supplied_operands->put_select_set) {
             flags() &= ~ex_set_next;
             if (putop(kw_in) || supplied_operands->put_select_set()) return 1;
-            check_moments_in_enquiry(kw_in, subject, shape.type);
+            check_moments_in_enquiry(kw_in, subject, shape.type, word);
             getword();
             break;
         }
@@ -184,7 +184,7 @@ static int get_set(std::uint32_t mode) {
         if (putop(kw_in)) return 1;
         put_back();
         if (get_operand(mode)) return 1;
-        check_moments_in_enquiry(kw_in, subject, shape.type);
+        check_moments_in_enquiry(kw_in, subject, shape.type, word);
     }
     if (wordid != closing) return clause_fault(closing == kw_right_brace ? "} missing" : ") missing");
     if (flags() & ex_set_next) return clause_fault("Invalid set of values");
@@ -380,20 +380,23 @@ static bool is_arithmetic(word_id operation) {
 }
 
 static int rest_of_expression(std::uint32_t mode) {
-    result_type type(shape.type);
+    result_type type(shape.type), compared(column_type::none);
+    word_id comparison = 0;  // of that with what is read now
     std::string moment = last_word();
     for (;;) {
-        const bool ends_range = flags() & ex_between;
+        const bool ends_range = flags() & ex_between, scaled = shape.scaled;
         step next = operator_step(mode);
         const word_id operation = next == step::more ? wordid : 0;
-        if (!is_arithmetic(operation) && type.mixes_units()) check_sum_of_moments(moment);
+        if (!is_arithmetic(operation)) {
+            if (!scaled && type.mixes_units()) check_sum_of_moments(moment);
+            if (!scaled) check_moments_in_enquiry(comparison, compared.get(), type.get(), moment);
+            comparison = ends_range && operation == kw_and ? kw_between : operation == kw_in ? 0 : operation;
+            compared = type;
+        }
         if (next != step::more) return next == step::failed;
         shape.scaled |= is_factor(operation);
         if (get_operand(mode)) return 1;
         if (is_moment(shape.type)) moment = last_word();
-        if (operation != kw_in)
-            check_moments_in_enquiry(ends_range && operation == kw_and ? kw_between : operation, type.get(),
-                                     shape.type);
         type.add(operation, shape.type);
         const column_type of_operand = std::exchange(shape.type, type.get());
         if (of_operand != shape.type) shape.subject = shape.type;

@@ -60,7 +60,8 @@ says 'select slot from moments where year(stamp) = 2025' "A DATE counts days, a 
 says 'select slot from moments where stamp in (1-jan-2025)' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
 says 'select slot from moments where stamp in (select ordered-on from orders)' "a DATE-TIME seconds - 'orders'/0"
 says 'delete from moments where stamp > today' "A DATE counts days, a DATE-TIME seconds - 'today'/1"
-says 'select slot from moments where today - stamp < 30' "A DATE counts days, a DATE-TIME seconds - 'stamp'/"
+says 'select slot from moments where today - stamp < 30' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
+gives 'select slot from moments where stamp > (today - 25567) * 86400' 0
 gives 'select slot from moments where month(stamp / 86400 + 25567) = 13' 0
 says 'update moments set stamp = system-time where slot > 99' "differ by the time zone - 'stamp'/0"
 says 'update moments set stamp = date-time(today, 8:00, false) where slot > 99' "differ by the time zone - 'stamp'/0"
