@@ -314,11 +314,13 @@ PROCEDURE main
   SET stamp = {d '2026-07-09'}
   IF stamp = {d '2026-07-09'} AND stamp < {d '2026-07-10'} MESSAGE stamp END-IF
   MESSAGE date-time(julian(9, 7, 2026), 12:00, FALSE)
+  SET stamp = ({d '2026-07-09'} - {d '1970-01-01'}) * 86400
+  IF stamp > {d '2026-07-09'} AND stamp < {ts '2026-07-09 24:00:00'} MESSAGE date-from-date-time(stamp, TRUE) END-IF
 END-PROCEDURE
 END
 TZ=$summer_time run -b seasons
 check 'noon in winter and in summer' "$output" \
-    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 00:00:00\n09-JUL-2026 12:00:00'
+    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00\n09-JUL-2046 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026 00:00:00\n09-JUL-2026 12:00:00\n09-JUL-2026'
 
 program looking <<'END'
 FIELD entry1 PIC X(4)

@@ -176,11 +176,7 @@ struct constant_value {
 
 }  // namespace
 
-static constant_value timestamp_constant(std::string_view text);
-
-// Beside a moment, the day's beginning.
 static constant_value date_constant(std::string_view text) {
-    if (has_date_and_time(shape.subject) || has_date_and_time(shape.target)) return timestamp_constant(text);
     const int day = take_date(text);
     if (day <= 0 || !text.empty()) return {.error = ce_date_invalid};
     shape.type = column_type::date;
@@ -201,13 +197,14 @@ static constant_value timestamp_constant(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     const int seconds = text.empty() ? 0 : take_time(text);
     if (seconds < 0) return {.error = ce_time_invalid};
+    const bool ends_day = seconds == 0 && text.starts_with("24");
     const column_type wanted = is_moment(shape.subject) ? shape.subject : shape.target;
     if (is_date_or_time(wanted)) shape.type = wanted;
     if (shape.type == column_type::date) return {.value = double(day), .desc = desc_date};
     if (shape.type == column_type::time) return {.value = double(seconds)};
     shape.type = column_type::local_date_time;
     if (seconds >= seconds_per_day || day <= day_of_1970) return {};
-    const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
+    const std::int64_t since_1970 = seconds + std::int64_t{day + ends_day - day_of_1970} * seconds_per_day;
     return {.value = double(since_1970), .is_local_timestamp = true};
 }
 
@@ -223,12 +220,22 @@ void settle_timestamps() {
     shape.type = settled;
 }
 
+// Behind a moment, or where it is all that a moment's field gets, {d '...'} is the day's beginning. What is
+// calculated with it counts days.
+static bool is_midnight() {
+    if (has_date_and_time(shape.subject)) return true;
+    if (!has_date_and_time(shape.target) || is_moment(shape.subject)) return false;
+    constexpr std::array calculating{kw_plus, kw_minus, kw_star, kw_slash, kw_percent};
+    return std::ranges::count(calculating, peek_word()) == 0;
+}
+
 int put_constant() {
     getword();
     if (wordid != w_name && wordid != kw_date && wordid != kw_time && wordid != kw_like)
         return clause_fault(ce_syntax);
     const std::string kind = word.substr(0, 9);
     if (getword() != w_string) return clause_fault(ce_syntax);
+    const std::string text = word;
 
     constant_value constant;
     if (kind == "d" || kind == "date") {
@@ -243,8 +250,13 @@ int put_constant() {
         return 1;
     }
     if (constant.error >= 0) return clause_fault(constant.error);
+    if (getword() != kw_right_brace) return clause_fault(ce_syntax);
+    if (kind.starts_with('d') && is_midnight()) {
+        shape.type = column_type::numeric;
+        constant = timestamp_constant(text);
+    }
     const code_link literal = push_number_literal(constant.value, constant.desc);
     shape.add(constant.desc);
     if (constant.is_local_timestamp) shape.local_timestamps.push_back(literal);
-    return getword() == kw_right_brace ? 0 : clause_fault(ce_syntax);
+    return 0;
 }

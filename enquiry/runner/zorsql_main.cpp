@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "curses/client_mode.h"
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/remote/server_link.h"
@@ -144,7 +145,8 @@ static void run_enquiry() {
     if (!run.cut_fields.empty()) tell_cut_fields();
     if (!selects || !is_printed() || run.is_filter()) return;
     // The list would take the screen before anybody has read the warnings there.
-    if (is_warned && run.has_window() && run.to == destination::screen && !run.ask_to_screen)
+    const bool is_read = isatty(STDIN_FILENO) || zorclient_mode || hooks.x_windows();
+    if (is_warned && is_read && run.has_window() && run.to == destination::screen && !run.ask_to_screen)
         press_return(std_win);
     start_generator_on_extract(rows);
 }

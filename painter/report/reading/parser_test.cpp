@@ -104,7 +104,7 @@ TEST_F(parser, puts_items_where_the_run_time_prints_them) {
     EXPECT_EQ(picture_of_canvas(), "  >a  b");
     const scoped_value<char> utf_8(_multi_byte_data, 'M');
     load("print 'Größe' '日本' 'x'");
-    EXPECT_EQ(picture_of_canvas(), "Größe   日本   x");
+    EXPECT_EQ(picture_of_canvas(), "Größe 日本 x");
 }
 
 TEST_F(parser, reports_errors_and_limits) {

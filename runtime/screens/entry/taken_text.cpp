@@ -46,7 +46,11 @@ static std::size_t parts_of_time(std::string_view text) {
 
 std::string with_hours(const accept_desc& input, std::string_view text) {
     const bool begins_with_minutes = input.edit_mask.starts_with('I') && !has(input.edit_mask, "HhP");
-    return (begins_with_minutes && parts_of_time(text) == 2 ? "0:" : "") + std::string(text);
+    if (!begins_with_minutes || parts_of_time(text) != 2) return std::string(text);
+    text = trimmed(text);
+    const std::size_t end = std::min(text.find_first_not_of("0123456789"), text.size());
+    const int minutes = leading_number(text.substr(0, end));
+    return text_format("%d:%02d", minutes / 60, minutes % 60) + std::string(text.substr(end));
 }
 
 // A time that reads as before, or has taken over its last part, keeps what follows that.
@@ -70,6 +74,7 @@ static std::string with_parts_of(const clock_reading& old, const accept_desc& in
         return text;
     const std::string_view time = std::string_view(text).substr(time_at);
     if ((typed.time = checktime(time)) < 0) return text;
+    if (type != column_type::time && trimmed(time).starts_with("24")) return text;  // the next day's beginning
     if (type != column_type::time && !has(input.edit_mask, "y"))
         typed.day = in_old_century(typed.day, old.day, text);
     if (type != column_type::date)
