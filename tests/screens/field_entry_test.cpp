@@ -483,7 +483,9 @@ TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_
                  {"visit", "15/01/2024\r", "15-JAN-2024 13:05:30"},
                  {"visit", "1/4\r", "01-APR-2024 13:05:30"},
                  {"visit", "15/01/2024 9:00\r", "15-JAN-2024 09:00:00"},
+                 {"visit", "15/01/2024 24:00\r", "16-JAN-2024 00:00:00"},
                  {"ran", "13:05\r", "00:13:05"},
+                 {"ran", "72:45\r", "01:12:45"},
                  {"ran", "1:13:05\r", "01:13:05"}};
     screen_program program(R"(
         FIELD born TYPE DATE  opens TYPE TIME  visit TYPE LOCAL-DATE-TIME  ran TYPE TIME
