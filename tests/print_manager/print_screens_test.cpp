@@ -158,17 +158,20 @@ TEST_F(print_screens, actions_in_the_list_hit_the_chosen_reports_with_and_withou
     EXPECT_EQ(states(), "#P1P #P2 #P3P #P4P #P6P ");
 
     run("cd reports; touch -d '98 minutes ago' '#P2'; touch -d '2 minutes ago' '#P3'");
-    user.type("a");
-    user.wait_for_rows("aY|b|dY|cY|fY|");
-    user.type(keys::up + keys::up + "f");
-    user.wait_for_rows("aY|b|d|cY|fY|");
-    user.type("t" + keys::up + keys::up + keys::up + "t");
-    user.wait_for_rows("2aY|b|1d|cY|fY|");
-    user.step("r", "Remove all tagged reports ?");
-    user.step("y", "Reports deleted = 2");
-    user.close(enter, "Reports deleted");
-    user.wait_for_rows("b|cY|fY|");
-    user.step("d", "#P3       c");  // the report behind the last one removed
+    clerk later(command({}));  // which sees the new times
+    later.open_list();
+    later.wait_for_rows("b|");
+    later.type("a");
+    later.wait_for_rows("aY|b|dY|cY|fY|");
+    later.type(keys::up + keys::up + "f");
+    later.wait_for_rows("aY|b|d|cY|fY|");
+    later.type("t" + keys::up + keys::up + keys::up + "t");
+    later.wait_for_rows("2aY|b|1d|cY|fY|");
+    later.step("r", "Remove all tagged reports ?");
+    later.step("y", "Reports deleted = 2");
+    later.close(enter, "Reports deleted");
+    later.wait_for_rows("b|cY|fY|");
+    later.step("d", "#P3       c");  // the report behind the last one removed
     EXPECT_EQ(states(), "#P2 #P3P #P6P ");
 }
 
