@@ -4,10 +4,12 @@
 
 #include <map>
 #include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
 #include "compiler/output/emission.h"
+#include "language/compile_messages.h"
 
 template <typename Object>
 class joined_groups {
@@ -29,12 +31,31 @@ class joined_groups {
         for (auto& [object, its_group] : groups)
             if (its_group == gone) its_group = kept;
     }
+
+    // Warns of objects that have a field in common and aren't joined: the statement takes every pair of their
+    // records. Objects joined through a third one may do without the field, unless it belongs to a first key:
+    // several records then match in place of one. common_field(a, b, only_of_keys) names it, or gives
+    // nothing.
+    template <typename Objects, typename CommonField, typename NameOf>
+    void warn_of_unjoined(const Objects& objects, CommonField common_field, NameOf name_of) {
+        joined_groups warned = *this;  // also joins those that a warning has named
+        for (auto a = objects.begin(); a != objects.end(); ++a)
+            for (auto b = a + 1; b != objects.end(); ++b) {
+                const bool is_joined = are_joined(*a, *b);
+                if (is_joined ? are_joined_directly(*a, *b) : warned.are_joined(*a, *b)) continue;
+                const std::string common(common_field(*a, *b, is_joined));
+                if (common.empty()) continue;
+                warn_msg("Not joined by '" + common + "', so all pairs come",
+                         std::string(name_of(*a)) + ", " + std::string(name_of(*b)));
+                warned.join(*a, *b);
+            }
+    }
+
+  private:
     bool are_joined(Object a, Object b) { return group(a) == group(b); }
     bool are_joined_directly(Object a, Object b) const {
         return pairs.contains({a, b}) || pairs.contains({b, a});
     }
-
-  private:
     Object group(Object object) { return groups.try_emplace(object, object).first->second; }
 
     std::map<Object, Object> groups;  // named after one of its objects

@@ -1,7 +1,5 @@
-// Warns of objects that have a field in common which the statement doesn't name, so that nothing joins them:
-// it takes every pair of their records. Who names it with each object's prefix wants that. Objects joined
-// through a third one may do without it, unless it belongs to a first key: several records then match in
-// place of one.
+// Warns of objects that have a field in common which the statement doesn't name, so that nothing joins them.
+// Who names it with each object's prefix wants every pair of their records.
 #include <algorithm>
 #include <iterator>
 
@@ -42,21 +40,21 @@ static void add_known_fields(code_link entry, std::vector<code_link>& found) {
         std::ranges::copy(fields_of_key(key), std::back_inserter(found));
 }
 
-// The first field that both records hold; 0 when there is none, or when the statement names one.
-static code_link unnamed_common_field(code_link a, code_link b, bool only_of_keys) {
-    if (keeps_fields_apart(a) || keeps_fields_apart(b)) return 0;
+// The first field that both records hold; nothing when there is none, or when the statement names one.
+static std::string_view unnamed_common_field(code_link a, code_link b, bool only_of_keys) {
+    if (keeps_fields_apart(a) || keeps_fields_apart(b)) return {};
     const auto is_common = [&](code_link field) {
         return field != 0 && select_rules->holds(object_of(a), field) &&
                select_rules->holds(object_of(b), field);
     };
-    if (std::ranges::any_of(items_of(current_select), is_common, field_of)) return 0;
+    if (std::ranges::any_of(items_of(current_select), is_common, field_of)) return {};
     std::vector<code_link> fields;
     add_known_fields(a, fields);
     add_known_fields(b, fields);
     const auto found = std::ranges::find_if(fields, [&](code_link field) {
         return is_common(field) && (!only_of_keys || is_in_first_key(a, field) || is_in_first_key(b, field));
     });
-    return found == fields.end() ? 0 : *found;
+    return found == fields.end() ? std::string_view() : name_of_field(*found);
 }
 
 void warn_of_unjoined_objects() {
@@ -69,15 +67,5 @@ void warn_of_unjoined_objects() {
             groups.join(entry_of(item), entry_of(neighbour));
     }
     groups.join_compared(get_code(current_select, select_rec::where), add_entries_in);
-    joined_groups<code_link> warned = groups;  // also joins those that a warning has named
-    for (auto a = entries.begin(); a != entries.end(); ++a)
-        for (auto b = a + 1; b != entries.end(); ++b) {
-            const bool are_joined = groups.are_joined(*a, *b);
-            if (are_joined ? groups.are_joined_directly(*a, *b) : warned.are_joined(*a, *b)) continue;
-            const code_link common = unnamed_common_field(*a, *b, are_joined);
-            if (common == 0) continue;
-            warn_msg("Not joined by '" + std::string(name_of_field(common)) + "', so all pairs come",
-                     std::string(entry_name(*a)) + ", " + std::string(entry_name(*b)));
-            warned.join(*a, *b);
-        }
+    groups.warn_of_unjoined(entries, unnamed_common_field, entry_name);
 }

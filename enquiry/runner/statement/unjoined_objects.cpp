@@ -1,11 +1,9 @@
-// Warns of objects that have a field in common and aren't joined, as with "*", which names none: the
-// statement takes every pair of their records. Objects joined through a third one may do without it, unless
-// it belongs to a first key: several records then match in place of one.
+// Warns of objects that have a field in common and aren't joined, as with "*", which names none.
 #include <algorithm>
+#include <functional>
 
 #include "compiler/select/joined_groups.h"
 #include "enquiry/runner/statement/statement_parts.h"
-#include "language/compile_messages.h"
 
 using object_list = std::vector<const query_object*>;
 
@@ -35,27 +33,28 @@ static bool is_in_first_key(const query_object& object, std::string_view name) {
 }
 
 // None when the statement names a common field.
-static const object_field* unnamed_key_field(const query_head& head, const query_object* a,
-                                             const query_object* b) {
-    const object_field* found = nullptr;
+static std::string_view unnamed_key_field(const query_head& head, const query_object* a,
+                                          const query_object* b) {
+    std::string_view found;
     for (const object_field& field : a->layout.fields) {
         if (!field_named(*b, field.name)) continue;
         const auto is_joining = [&](const query_field* own) {
             return own->copy_of && own->name == field.name;
         };
-        if (std::ranges::any_of(head.fields, is_joining)) return nullptr;
-        if (is_named_of(head, a, field.name) && is_named_of(head, b, field.name)) return nullptr;
-        if (!found && (is_in_first_key(*a, field.name) || is_in_first_key(*b, field.name))) found = &field;
+        if (std::ranges::any_of(head.fields, is_joining)) return {};
+        if (is_named_of(head, a, field.name) && is_named_of(head, b, field.name)) return {};
+        if (found.empty() && (is_in_first_key(*a, field.name) || is_in_first_key(*b, field.name)))
+            found = field.name;
     }
     return found;
 }
 
-static const object_field* unnamed_common_field(const query_head& head, const query_object* a,
-                                                const query_object* b) {
+static std::string_view unnamed_common_field(const query_head& head, const query_object* a,
+                                             const query_object* b) {
     const auto is_common = [b](const object_field& field) { return field_named(*b, field.name); };
     const auto common = std::ranges::find_if(a->layout.fields, is_common);
-    if (common == a->layout.fields.end()) return nullptr;
-    return is_named_of(head, a, common->name) && is_named_of(head, b, common->name) ? nullptr : &*common;
+    if (common == a->layout.fields.end()) return {};
+    return is_named_of(head, a, common->name) && is_named_of(head, b, common->name) ? "" : common->name;
 }
 
 void warn_of_unjoined_objects(const query_head& head) {
@@ -64,16 +63,8 @@ void warn_of_unjoined_objects(const query_head& head) {
     for (const query_field* const field : head.fields)
         if (field->copy_of) groups.join(field->object, field->copy_of->object);
     groups.join_compared(head.where, add_objects_in);
-    joined_groups<const query_object*> warned = groups;  // also joins those that a warning has named
-    for (auto a = head.objects.begin(); a != head.objects.end(); ++a)
-        for (auto b = a + 1; b != head.objects.end(); ++b) {
-            const bool are_joined = groups.are_joined(*a, *b);
-            if (are_joined ? groups.are_joined_directly(*a, *b) : warned.are_joined(*a, *b)) continue;
-            const object_field* const common =
-                are_joined ? unnamed_key_field(head, *a, *b) : unnamed_common_field(head, *a, *b);
-            if (!common) continue;
-            warn_msg("Not joined by '" + std::string(common->name) + "', so all pairs come",
-                     (*a)->name + ", " + (*b)->name);
-            warned.join(*a, *b);
-        }
+    const auto common_field = [&head](const query_object* a, const query_object* b, bool only_of_keys) {
+        return only_of_keys ? unnamed_key_field(head, a, b) : unnamed_common_field(head, a, b);
+    };
+    groups.warn_of_unjoined(head.objects, common_field, std::mem_fn(&query_object::name));
 }
