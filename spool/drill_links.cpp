@@ -25,7 +25,7 @@ report_link& add_link(spool_ctx& report, std::string_view name, std::string_view
     link.name = name.substr(0, report_link::longest_name);
     link.as_span = as_span;
     bool has_own_value = false;
-    std::string_view rest = without_leading_blanks(drill_text).substr(0, report_link::longest_text);
+    std::string_view rest = without_leading_blanks(drill_text);
     while (!rest.empty() && link.arguments.size() < report_link::most_arguments) {
         const std::string_view word = rest.substr(0, rest.find(' '));
         const link_argument& argument = link.arguments.emplace_back(argument_of(word, name));

@@ -19,7 +19,7 @@ struct link_argument {
 };
 
 struct report_link {
-    static constexpr std::size_t longest_name = 39, longest_text = 79, most_arguments = 4;
+    static constexpr std::size_t longest_name = 39, most_arguments = 4;
 
     std::string name;  // of the printed field
     std::vector<link_argument> arguments;

@@ -24,7 +24,7 @@ static void put_column(const xtr_column& column, byte_span to) {
     to[at::type] = static_cast<std::uint8_t>(column.type);
     to[at::dtype] = static_cast<std::uint8_t>(column.dtype);
     put_text(to.subspan(at::title, at::title_size - 1), column.title.empty() ? column.name : column.title);
-    put_text(to.subspan(at::drill, at::drill_size - 1), column.drill);
+    put_text(to.subspan(at::drill, at::drill_size), column.drill);
     put_number(at::offset, column.offset);
 }
 
@@ -37,7 +37,7 @@ static xtr_column get_column(const_bytes from) {
             .type = static_cast<column_type>(from[at::type]),
             .dtype = static_cast<column_type>(from[at::dtype]),
             .title = std::string(get_text(from.subspan(at::title, at::title_size - 1))),
-            .drill = std::string(get_text(from.subspan(at::drill, at::drill_size - 1))),
+            .drill = std::string(get_text(from.subspan(at::drill, at::drill_size))),
             .offset = Get_S(&from[at::offset])};
 }
 

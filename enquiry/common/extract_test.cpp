@@ -11,7 +11,7 @@ constexpr int record_length = 10, second = xtr_header::size + xtr_descriptor::si
 
 static bytes sample() {
     const xtr_column columns[] = {
-        {.name = "a_name_of_just_thirty_letters_", .desc = 4, .length = 4, .drill = "zorrun show"},
+        {.name = "a_name_of_just_thirty_letters_", .desc = 4, .length = 4, .drill = std::string(80, 'd')},
         {.name = "qty",
          .occurs = 3,
          .desc = binary_desc(4),
@@ -46,7 +46,7 @@ TEST(extract, has_its_documented_bytes_and_is_read_back) {
         ASSERT_EQ(open_bytes(reader, file), xtr_fault::none);
         EXPECT_EQ(reader.columns()[0].name, "a_name_of_just_thirty_letters_");
         EXPECT_EQ(reader.columns()[0].title, reader.columns()[0].name);
-        EXPECT_EQ(reader.columns()[0].drill, "zorrun show");
+        EXPECT_EQ(reader.columns()[0].drill, std::string(80, 'd'));
         std::string records;
         while (const std::uint8_t* record = reader.next()) records += text_view(record, record_length);
         EXPECT_EQ(records, cut ? "ABCD112233" : "ABCD112233EFGH445566");

@@ -105,6 +105,14 @@ TEST_F(xml_report, links_carry_their_arguments_in_both_styles) {
     EXPECT_PRED_FORMAT2(IsSubstring, "<cust><text>12</text><branch>north</branch></cust></line>", body());
     EXPECT_PRED_FORMAT2(IsSubstring, "%22show%22%20%22north%22%20%2212%22%20%22%22", html());
 
+    open();
+    const std::string program(80, 'p');
+    place(0, "12");
+    mark_link(report.line_link, report.line.first(2), &add_link(report, "cust", program + " %cust% last"));
+    end_line();
+    fin_sf(report);
+    EXPECT_PRED_FORMAT2(IsSubstring, "%22" + program + "%22%20%2212%22%20%22last%22", html());
+
     open(sf_full_xml);
     link = &add_link(report, "cust", "%cust% %branch%");
     for (const char* branch : {"north", "south"}) {
