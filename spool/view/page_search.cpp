@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "lib/ascii.h"
-#include "lib/text.h"
+#include "lib/small_letters.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
+#include "spool/xml/xml_text.h"
 
 // --- requests
 
@@ -66,29 +66,11 @@ static bool xml_parse_search_text(xml_search_term_def& term, std::string_view& t
 
 // --- pages
 
-static char entity_value(std::string_view name) {
-    static constexpr std::pair<std::string_view, char> known[] = {
-        {"lt", '<'},   {"gt", '>'},   {"amp", '&'},     {"quot", '"'},
-        {"nbsp", ' '}, {"#160", ' '}, {"#8364", '\x80'}};
-    for (const auto& [text, value] : known)
-        if (name == text) return value;
-    const int code = name.starts_with('#') ? leading_number(name.substr(1)) : 0;
-    return code > 0 && code < 256 ? static_cast<char>(code) : '\0';
-}
-
-static std::string without_entities(std::string_view piece) {
-    std::string text;
-    while (!piece.empty()) {
-        const std::size_t end = piece[0] == '&' ? std::min(piece.find(';'), piece.size() - 1) : 0;
-        text += piece[0] == '&' ? entity_value(piece.substr(1, end - 1)) : piece[0];
-        piece.remove_prefix(end + 1);
-    }
-    return text;
-}
-
-static std::string in_capitals(std::string text) {
-    std::ranges::transform(text, text.begin(), upper_letter);
-    return text;
+static std::string plain_text(std::string_view piece) {
+    std::string text(piece);
+    for (std::size_t at; (at = text.find(xml_hard_blank)) != text.npos;)
+        text.replace(at, xml_hard_blank.size(), " ");
+    return decode_references(text);
 }
 
 static int outcome_of(int order) {
@@ -104,7 +86,7 @@ static int outcome(const xml_search_term_def& term, const std::string& text) {
             text.find_first_not_of(' ') != text.npos && get_num(text.substr(0, 29), value, form) == 0;
         return is_number ? outcome_of(cmp(value, *term.number)) : 0;
     }
-    const std::string wanted = in_capitals(term.text), found = in_capitals(text);
+    const std::string wanted = small_letters(term.text), found = small_letters(text);
     if (!term.elem) return found.find(wanted) != found.npos ? cmp_equal : 0;
     const bool only_blanks_follow =
         found.starts_with(wanted) && found.find_first_not_of(' ', wanted.size()) == found.npos;
@@ -113,7 +95,7 @@ static int outcome(const xml_search_term_def& term, const std::string& text) {
 
 static bool xml_search_term(const xml_search_term_def& term, std::string_view element,
                             std::string_view piece) {
-    return (!term.elem || *term.elem == element) && (outcome(term, without_entities(piece)) & term.comp);
+    return (!term.elem || *term.elem == element) && (outcome(term, plain_text(piece)) & term.comp);
 }
 
 static bool has_match(const xml_search_term_def& term, std::string_view page) {

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
+
 TEST(page_search, finds_texts_and_values_and_refuses_what_is_malformed) {
     const std::string page =
         "<page/>\r\n<line><text>Mr&#160;SMITH, a&amp;b caf&#233;</text></line>\r\n"
@@ -35,6 +38,9 @@ TEST(page_search, finds_texts_and_values_and_refuses_what_is_malformed) {
         const auto request = xml_parse_search(text);
         EXPECT_EQ(!request ? malformed : xml_search_buf(*request, page) ? matches : misses, wanted) << text;
     }
+    const scoped_value utf8(_multi_byte_data, 'M');
+    const auto request = xml_parse_search("find=next,text='dr. \u0141UCJA M\u00DCLLER'");
+    EXPECT_TRUE(xml_search_buf(*request, "<text>Dr.&#160;&#321;ucja M&#252;ller</text>"));
     for (std::size_t cut = 0; cut < page.size(); ++cut)
         EXPECT_FALSE(xml_search_buf(*xml_parse_search("find=first,text=jones"), page.substr(0, cut)));
 }
