@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "display/display.h"
+#include "display/text_width.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
@@ -57,10 +58,10 @@ static void close_window() {
 
 void debug_message(std::string_view text) {
     open_window();
-    text = text.substr(0, static_cast<std::size_t>(deb_win->width - 1));
+    text = text_of_width(text, static_cast<std::size_t>(deb_win->width - 1));
     if (deb_win == _msg_win) {
         clrmsg();
-        message_column = std::min(static_cast<int>(text.size()) + 1, deb_win->width - 4);
+        message_column = std::min(text_width(text) + 1, deb_win->width - 4);
         disp_text(deb_win, 0, 0, 0, text);
     } else {
         disp_scroll(deb_win, 0, deb_win->height - 2, 1);

@@ -8,6 +8,7 @@
 
 #include "curses/curses.h"
 #include "display/display.h"
+#include "display/text_width.h"
 #include "lib/text.h"
 #include "runtime/debugger/session.h"
 #include "runtime/field_addressing.h"
@@ -51,7 +52,8 @@ class paged_window {
         if (wanted) write(row++, 0, texts);
     }
     void set_footer(const std::string& text) {
-        if (wanted) write(window->height - 1, 0, {{0, text.substr(0, 70)}});  // beside the button
+        if (wanted)
+            write(window->height - 1, 0, {{0, std::string(text_of_width(text, 70))}});  // beside the button
     }
     void confirm() {
         if (wanted) wanted = press_return(window) >= 0;
@@ -65,7 +67,7 @@ class paged_window {
     void write(int at, std::uint32_t flags, const list_row& texts) {
         for (const auto& [column, text] : texts)
             disp_text(window, flags, at, column,
-                      text.substr(0, static_cast<std::size_t>(window->width - column)));
+                      text_of_width(text, static_cast<std::size_t>(window->width - column)));
     }
     void new_page() {
         if (!wanted) return;
@@ -152,14 +154,16 @@ static void list_breakpoints(paged_window& list, const std::string&) {
 }
 
 static void list_watches(paged_window& list, const std::string&) {
-    constexpr std::size_t width = 20;
+    const auto short_text = [](const field_element& place, const std::uint8_t* value) {
+        return std::string(text_of_width(value_text(place.field, value), 20));
+    };
     list.begin({{0, "Watch Points:"}, {35, "Watch"}, {55, "Field"}});
     for (const watch_entry& watch : prg->debug->watches) {
         const field_element& place = watch.watched;
         list.add(
             {{0, element_name(place) + (watch.condition ? ' ' + std::string(watch.condition->text) : "")},
-             {35, value_text(place.field, watch.saved.data()).substr(0, width)},
-             {55, value_text(place.field, storage_of(place)).substr(0, width)}});
+             {35, short_text(place, watch.saved.data())},
+             {55, short_text(place, storage_of(place))}});
     }
     list.set_footer(prg->debug->watch_line);
 }

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "display/display.h"
+#include "display/text_width.h"
 #include "lib/program_hooks.h"
 #include "runtime/debugger/debugger.h"
 #include "runtime/debugger/session.h"
@@ -29,7 +30,7 @@ static void plan_line(const std::string& line) {
         disp_clear(window);
         row = 0;
     }
-    disp_text(window, 0, row++, 0, std::string_view(line).substr(0, static_cast<std::size_t>(window->width)));
+    disp_text(window, 0, row++, 0, text_of_width(line, static_cast<std::size_t>(window->width)));
 }
 
 static void plan_end() {

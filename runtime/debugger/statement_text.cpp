@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "language/keywords.h"
+#include "lib/letters.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -17,7 +18,7 @@ static std::string object_name(op_link object) {
     return std::string(table_text(table_get(object, object_rec::o_name)));
 }
 static std::string quoted_text(const std::uint8_t* text, std::size_t length) {
-    const std::string_view shown = text_view(text, static_cast<int>(length));
+    const std::string_view shown = whole_characters(text_view(text, static_cast<int>(length)), length);
     return '\'' + std::string(shown.substr(0, shown.find('\0'))) + '\'';
 }
 static std::string keyword_text(op_link literal, const char* unknown_format) {

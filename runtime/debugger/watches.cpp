@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/character_columns.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -41,9 +42,8 @@ std::uint8_t* storage_of(const field_element& place) {
 }
 
 std::string value_text(op_link field, const std::uint8_t* value) {
-    constexpr field_desc longest_text = 59;
-    const field_desc desc = descriptor(field);
-    return fmt_fld(value, is_numeric(desc) ? desc : std::min(desc, longest_text), type_letter(field));
+    constexpr std::size_t longest = 59;
+    return std::string(text_in_columns(fmt_fld(value, descriptor(field), type_letter(field)), longest));
 }
 
 // --- what the user types. Each function says what is wrong before it gives false.
