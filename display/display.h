@@ -21,6 +21,8 @@
 
 struct WINDOW;
 struct di_field;
+struct shown_input;  // this and the next are what the runtime's screens note here
+struct closed_inputs;
 
 // A text argument that may be left out: nullptr (or {}) means "no text", which is not the same as
 // an empty one.
@@ -65,7 +67,7 @@ struct di_window {
     std::int16_t client_value = 0;  // passed to the workstation client when the window is created there
     std::uint32_t client_id = 0;
     int field_counter = 0;
-    std::shared_ptr<void> notes;  // the caller's own
+    std::shared_ptr<closed_inputs> closed;
 
     WINDOW* body = nullptr;  // both belong to the character back end, null until the window is activated
     WINDOW* frame = nullptr;
@@ -175,9 +177,9 @@ struct di_field {
     di_field_type type = di_any_type;
     std::uint32_t client_id = 0;
     std::uint8_t cached_row = 0;
-    std::string text;                    // what the back end last stored, see di_serv_fld_data
-    std::uint32_t drawn_for = 0;         // as di_drawing_for was when the field was last drawn; a 0 leaves it
-    std::shared_ptr<const void> source;  // the caller's own note on the text, until another one comes
+    std::string text;             // what the back end last stored, see di_serv_fld_data
+    std::uint32_t drawn_for = 0;  // as di_drawing_for was when the field was last drawn; a 0 leaves it
+    std::shared_ptr<const shown_input> source;  // whose value the text is, until another one comes
 };
 
 // A caller's own number for what it is drawing now, so that it finds it again; 0 = none.

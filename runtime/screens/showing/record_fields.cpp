@@ -57,8 +57,6 @@ static void remove(di_field* field) {
 
 // --- what has changed since ---
 
-namespace {
-
 struct shown_input {
     accept_desc input;
     bool applies;
@@ -86,19 +84,19 @@ struct shown_input {
     }
 };
 
-struct closed_input {
-    std::uint32_t drawn_for;
-    shown_input shown;
+// That were closed when they were last drawn in a window, and so have no field there.
+struct closed_inputs {
+    struct closed_input {
+        std::uint32_t drawn_for;
+        shown_input shown;
+    };
+    std::map<const std::uint8_t*, closed_input> by_operation;
 };
-using closed_inputs = std::map<const std::uint8_t*, closed_input>;  // by their operations
 
-}  // namespace
-
-// Of the window: that were closed when they were last drawn there, and so have no field.
-static closed_inputs& closed_here() {
-    std::shared_ptr<void>& notes = scr->window->notes;
-    if (!notes) notes = std::make_shared<closed_inputs>();
-    return *static_cast<closed_inputs*>(notes.get());
+static auto& closed_here() {
+    std::shared_ptr<closed_inputs>& closed = scr->window->closed;
+    if (!closed) closed = std::make_shared<closed_inputs>();
+    return closed->by_operation;
 }
 
 static void forget_closed_before(std::uint32_t end) {
@@ -158,13 +156,13 @@ void note_shown(di_field* field, const accept_desc& input, bool applies) {
 void note_closed(const accept_desc& input) {
     if (input.has(shows_no_value)) return;
     closed_here().insert_or_assign(table_at(input.operation),
-                                   closed_input{last_drawing(), shown_here(input, false)});
+                                   closed_inputs::closed_input{last_drawing(), shown_here(input, false)});
 }
 
 void note_returned(const std::uint8_t* table, op_link from, op_link field, op_link subscript) {
     if (!scr || !scr->window) return;
     for (const auto& drawn : scr->window->fields) {
-        const auto* const known = static_cast<const shown_input*>(drawn->source.get());
+        const shown_input* const known = drawn->source.get();
         if (!known || known->table != table || known->input.field() != from) continue;
         shown_input shown = *known;
         shown.table = head;
@@ -183,10 +181,10 @@ void note_returned(const std::uint8_t* table, op_link from, op_link field, op_li
 void show_changed_fields() {
     std::vector<std::shared_ptr<const shown_input>> changed;
     for (const auto& field : scr->window->fields) {
-        auto shown = std::static_pointer_cast<const shown_input>(field->source);
+        const std::shared_ptr<const shown_input>& shown = field->source;
         if (shown && is_of_current_row(*field) && shown->is_of_this_record() &&
             text_in_sight(*field) == shown->text && shown->has_changed())
-            changed.push_back(std::move(shown));
+            changed.push_back(shown);
     }
     for (const auto& shown : changed) {
         if (shown->has_condition()) {
