@@ -135,11 +135,11 @@ static bool ends_table(const utab_record& record, off_t at) {
 }
 
 // Finds the session's slot; true when it holds the record of a live session on the same terminal, which
-// becomes `tab_rec`. Terminals reuse their own record only, batch and API sessions a free one of their kind,
-// and others none: they make the table long, so it is read in blocks. Without the lock, other sessions may
-// take the same free record. `slot` stays -1 where the record has to go to the end.
+// becomes `tab_rec`. Terminals reuse their own record only, batch, API and SQL sessions a free one of their
+// kind, and others none: they make the table long, so it is read in blocks. Without the lock, other sessions
+// may take the same free record. `slot` stays -1 where the record has to go to the end.
 static bool find_slot(const locked_table& table, const std::string& terminal) {
-    const bool shares_records = terminal.empty() || terminal == "<api>";
+    const bool shares_records = terminal.empty() || terminal.starts_with('<');
     const std::string wanted = terminal.empty() && _batched ? "<batched>" : terminal;
     slot = -1;
     std::vector<utab_record> block(256);

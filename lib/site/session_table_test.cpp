@@ -94,6 +94,16 @@ TEST_F(sessions, free_records_are_reused_by_their_kind_only) {
     EXPECT_EQ(table().size(), std::size_t{3 * utab_bytes});
 }
 
+// Any SQL client may give its session the name of another's, whose directory recovery would miss.
+TEST_F(sessions, no_sql_client_takes_the_record_of_another) {
+    const std::string other = record(static_cast<std::uint32_t>(getppid()), "<sql>desk7");
+    write_file("lib/zorutab", other);
+    set_utab_tty("<sql>desk7");
+    zor_utab("TALVEN ODBC", "/data");
+    EXPECT_EQ(table().substr(0, utab_bytes), other);
+    EXPECT_EQ(entry(1).directory, "/data");
+}
+
 TEST_F(sessions, a_table_that_somebody_has_made_endless_ends_behind_its_last_record) {
     write_file("lib/zorutab", record(0, "/dev/tty1"));
     std::filesystem::resize_file(directory + "/lib/zorutab", std::uintmax_t{1} << 40);
