@@ -102,11 +102,16 @@ bool is_user_or_login(const std::string& name) {
 }
 
 // Anybody can make a public list or entry, so none stands in for a person here, also not for who writes his
-// name with a capital or in full, nor for an e-mail address.
-static auto impostors(list_scope scope) {
+// name with a capital or in full, nor for an e-mail address or for whom the user himself calls so.
+static std::function<bool(const std::string&)> impostors(list_scope scope) {
     mail_help_list users;
-    if (scope == list_scope::everybody) get_zor_users(users, false);
+    std::vector<address_book_entry> own;
+    if (scope == list_scope::everybody) {
+        get_zor_users(users, false);
+        read_address_book(mail_list_directory(list_scope::own) + address_book_file, own);
+    }
     std::set<std::string> names;
+    for (const address_book_entry& entry : own) names.insert(small_letters(entry.name));
     for (const mail_help_entry& user : users) {
         names.insert(small_letters(user.name));
         if (user.comment.find(' ') != std::string::npos)
@@ -123,8 +128,12 @@ static auto impostors(list_scope scope) {
     };
 }
 
+std::function<bool(const std::string&)> public_impostors() {
+    return impostors(list_scope::everybody);
+}
+
 bool may_name_public_list(const std::string& name) {
-    return !impostors(list_scope::everybody)(name);
+    return !public_impostors()(name);
 }
 
 void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors) {

@@ -46,7 +46,7 @@ TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_addres
 TEST_F(recipients, no_public_list_stands_in_for_a_person_in_other_letters) {
     write_file("lib/zoruser", "zoe:1:::Ζωή Κυρίου\n");
     const scoped_value utf8(_multi_byte_data, 'M');
-    for (const char* name : {"Zoe", "Ζωή Κυρίου", "ζωή ΚΥΡΊΟΥ"})
+    for (const char* name : {"Zoe", "Ζωή Κυρίου", "ζωή ΚΥΡΊΟΥ", "Dora"})
         EXPECT_FALSE(may_name_public_list(name)) << name;
     EXPECT_TRUE(may_name_public_list("Ζωή"));
 }
@@ -70,8 +70,11 @@ TEST_F(recipients, a_list_tags_and_untags_its_members) {
     EXPECT_TRUE(list[1].tagged && !list[0].tagged);
 
     // Nor does a public entry stand in for an address, or for an own one of its name.
-    write_file("diary/.internet", "dora:ann@x.example:Y\nzoe@x.example:ann@x.example:Y\nzoe:x.example:Y\n");
-    write_file("diary/Lee/Lempty", "dora\nzoe@x.example\n");
+    write_file(
+        "diary/.internet",
+        "dora:ann@x.example:Y\nbank:ann@x.example:Y\nzoe@x.example:ann@x.example:Y\nzoe:x.example:Y\n");
+    write_file("diary/Lee/.internet", "dora:x!dora:Y\nbank:bank@x.example:N\n");
+    write_file("diary/Lee/Lempty", "dora\nbank\nzoe@x.example\n");
     list = create_mail_help(mail_help_everything);
     tag_mail_help(list, list[find_mail_help(list, "empty")], true);
     std::string tagged;
