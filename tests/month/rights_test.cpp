@@ -2384,6 +2384,20 @@ open('text', 'w')
     site().as("carl", ": > ../log/books");
 }
 
+TEST_F(rights, who_has_left_works_on_by_no_program) {
+    std::string locks_out = site().handbook_commands("installing.md", "usermod -L");
+    for (const auto& [of_handbook, here] :
+         {std::pair{"usermod[^;]*;", ""}, {"eve", "bob"}, {"find /", "find ."}})
+        locks_out = std::regex_replace(locks_out, std::regex(of_handbook), here);
+    site().as("bob", "cp /bin/sh hers; chmod 6755 hers; cp /bin/sh harmless");
+    site().write_file("goes_on", "goes_on() { goes_on & }\nfor one in 1 2 3 4 5 6 7 8; do goes_on & done");
+    site().write_file("leaves", "setpriv --reuid bob --regid books --clear-groups sh goes_on\nsleep 0.2\n{" +
+                                    locks_out + "} > /dev/null\npgrep -u bob > /dev/null && echo works on");
+    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; ls hers harmless 2> /dev/null; "
+                         "rm -f hers harmless leaves goes_on"),
+              "harmless\n");
+}
+
 // A colleague exchanges a folder, and a file in it, as soon as root has found them.
 TEST_F(rights, what_a_user_leaves_behind_gives_nobody_a_file_of_others) {
     site().as("bob", "mkdir leaves; touch leaves/shadow leaves/taken; ln -s ~carl/.profile leaves/link");
