@@ -53,6 +53,8 @@ TEST(fields, faulty_definitions_are_reported) {
          "ERROR  Field not defined - 'b'; ERROR  Alphanumeric expression required - ')'; "
          "ERROR  PICTURE/TYPE missing - ')'"},
         {"FIELD 5 PIC 9", "ERROR  Name invalid or reserved word - '5'"},
+        {"OBJECT o FILE \"o\" RECORD dec25 PIC 9 pm PIC 9 END-RECORD",
+         "ERROR  Name invalid or reserved word - 'dec25'; ERROR  Name invalid or reserved word - 'pm'"},
         {"FIELD a PIC 9 WINDOW", "ERROR  Invalid clause - 'window'"},
         {"MODE m1 ENTRY PROCEDURE q LOCAL m1 PIC 9 SET m1 = 1 END",
          "WARNING  Potential conflict between field and mode of same name - 'm1'"},

@@ -14,7 +14,8 @@ int checkname(std::string& name) {
             return name_bad_character;
     }
     if (!has_letter) return name_no_letter;
-    return getverb(name) != 0 || checkdate(name) > 0 ? name_taken : name_good;
+    const bool is_value = checkdate(name) > 0 || checktime(name) >= 0;
+    return is_value || getverb(name) != 0 ? name_taken : name_good;
 }
 
 bool checktype(column_type type, field_desc desc) {
