@@ -48,6 +48,24 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     leave(user);
 }
 
+TEST(modes, keep_what_stands_below_the_fields_though_it_is_cleared_in_front_of_them) {
+    const std::string below = "DISPLAY concat(\"below \", town) @ 6,5 ";
+    const customers shop(
+        2, "SCREEN main PRIMARY cust ALLOW search entry correct remove DETAIL CLEAR LINES 6 TO 8 " + fields +
+               below + asks + " END-SCREEN");
+    terminal user = shop.start();
+    user.wait_for("below town10");
+    for (const std::string& mode : {std::string("r"), "c" + finish}) {
+        press(user, mode, question);
+        EXPECT_EQ(user.line(5), "    below town10") << mode;
+        press(user, "n", "Remove");
+    }
+    press(user, "e", "Code?");
+    EXPECT_EQ(user.line(5), "") << user.screen();
+    press(user, cancel + down, "below town20");
+    leave(user);
+}
+
 TEST(modes, open_on_the_record_that_was_named_and_else_on_the_first_one) {
     const std::string town = "         town";
     const struct {

@@ -7,6 +7,7 @@
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/entry/accept_desc.h"
+#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/modes/mode_bar.h"
@@ -159,6 +160,17 @@ void clear_area_statement(const std::uint8_t* op, int refresh) {
     const int flags = get(op, op_area_operands::flags);
     clr_box(get(op, op_area_operands::first), get(op, op_area_operands::second),
             flags & op_area_operands::what, (flags & op_area_operands::absolute) != 0, refresh);
+}
+
+bool begins_step_in_sight() {
+    const step_record* const step = running_step;
+    if (!step || step->frame != scr || only_enters(step->mode_flags) || has_review(scr->routine))
+        return false;
+    const op_link detail = table_get(scr->routine, screen_rec::s_detail);
+    if (step->progress->runs_from != detail) return false;
+    for (const auto operation : table_list(prg->table, detail, op_record::next))
+        if (is_input_operation(table_get(operation, op_record::code))) return true;
+    return false;
 }
 
 // --- REFRESH ---
