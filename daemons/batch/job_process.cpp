@@ -19,7 +19,6 @@
 #include "lib/rightful_names.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
-#include "lib/site/processes.h"
 #include "lib/text.h"
 
 // Into the job's output. What the daemon does at its end is not for this process.

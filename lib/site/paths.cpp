@@ -154,6 +154,10 @@ std::string findfile(std::string_view name, std::string_view search_path) {
     return {};
 }
 
+std::string find_program_file(std::string_view name, const std::string& path) {
+    return findfile(name, path.empty() ? "/usr/bin:/bin" : path);
+}
+
 // A plain $NAME runs to the next separator; where nothing is called so, as in orders$YEAR.csv, to its last
 // letter, also while YEAR isn't set.
 static std::string_view plain_name(std::string_view source) {

@@ -38,6 +38,9 @@ std::string current_directory();
 // Looks a file up along a ':'-separated list of directories, then in the installation's program folders.
 // Empty when there is none.
 std::string findfile(std::string_view name, std::string_view search_path);
+// The same for a program and its PATH. An empty one means the system's folders, not the current one, in which
+// others may write.
+std::string find_program_file(std::string_view name, const std::string& path);
 
 // A walk through the names in a directory that match a pattern (see `match`); an empty pattern matches all.
 // There is one walk per process: `save_search` ends it and gives the position from which `restart_search`

@@ -10,7 +10,6 @@
 #include <sstream>
 #include <string>
 
-#include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
 
@@ -72,8 +71,4 @@ std::string name_of_owner(const std::string& path) {
 std::string login_name(uid_t user) {
     const passwd* const account = getpwuid(user);
     return account ? account->pw_name : std::to_string(user);
-}
-
-std::string find_program_file(std::string_view name, const std::string& path) {
-    return findfile(name, path.empty() ? "/usr/bin:/bin" : path);
 }

@@ -23,7 +23,3 @@ std::string name_of_process(pid_t process);
 // " (ann)": whose the file is, itself if it is a link; nothing when there is none.
 std::string name_of_owner(const std::string& path);
 std::string login_name(uid_t user);  // his number when he has no name
-
-// Looks a program up along this PATH. An empty one means the system's folders, not the current one, in which
-// others may write.
-std::string find_program_file(std::string_view name, const std::string& path);

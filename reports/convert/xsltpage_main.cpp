@@ -38,7 +38,6 @@
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
-#include "lib/site/processes.h"
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
 #include "lib/text.h"
