@@ -21,11 +21,9 @@ static bool is_report(std::string_view path) {
 
 // The absolute path, which holds when the program changes its directory; empty when there is no such file.
 static std::string find_file(std::string path) {
-    const bool relative = path[0] != '/';
     if (access(path.c_str(), F_OK) != 0) {
-        if (!relative || !is_report(path)) return {};
-        const std::string reports = environment_text("REPORTDIR");
-        path = (reports.empty() ? "reports" : reports) + '/' + path;
+        if (path[0] == '/' || !is_report(path)) return {};
+        path.insert(0, report_directory());
         if (access(path.c_str(), F_OK) != 0) return {};
     }
     return path[0] == '/' ? path : current_directory() + '/' + path;
