@@ -12,6 +12,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
+#include "lib/descriptor.h"
 #include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -28,15 +29,6 @@
 
 static std::vector<std::weak_ptr<table_image>> open_files;
 
-static bool read_all(int file, std::span<std::uint8_t> to) {
-    while (!to.empty()) {
-        const ssize_t count = read(file, to.data(), to.size());
-        if (count <= 0) return false;
-        to = to.subspan(static_cast<std::size_t>(count));
-    }
-    return true;
-}
-
 static bool fill_image(table_image& image, int file) {
     constexpr std::size_t zeros = 4096;
     struct stat status {};
@@ -44,21 +36,16 @@ static bool fill_image(table_image& image, int file) {
     const auto length = static_cast<std::size_t>(status.st_size);
     image.area.resize(length + zeros);
     image.bytes = {image.area.data(), length};
-    return read_all(file, std::span(image.area).first(length));
+    return read_at(file, 0, std::span(image.area).first(length)) == status.st_size;
 }
 
 std::shared_ptr<table_image> read_image(const std::string& path) {
     std::erase_if(open_files, [](const auto& known) { return known.expired(); });
     for (const auto& known : open_files)
         if (auto image = known.lock(); image->path == path) return image;
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return nullptr;
     auto image = std::make_shared<table_image>(path);
-    const bool filled = fill_image(*image, file);
-    const int error = errno;
-    close(file);
-    errno = error;
-    if (!filled) return nullptr;
+    const file_descriptor file(path, O_RDONLY);
+    if (!file || !fill_image(*image, file.get())) return nullptr;
     open_files.push_back(image);
     return image;
 }
