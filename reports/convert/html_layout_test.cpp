@@ -30,7 +30,7 @@ TEST(html_layout, texts_stand_where_their_tags_put_them) {
         {at("", "abcdef") + at("left:1.2ex", "X") + at("left:6.0ex", "YZ"), "aXcdeYZ\n"},
         {at("left:2.4ex", "<a href='x y'>link</a>\n\n"), "  link\n"},
         {at("display: none", at("", "a") + "<br>b") + at("", "c"), "c\n"},
-        {"<table style='left:2.4ex'><tr><td style=width:4.8ex>1</td><td "
+        {"<table style='left:2.4ex'><tr><td nowrap style=width:4.8ex>1</td><td "
          "style='width:3.6ex;text-align:left'>a</td>"
          "</tr><tr><td style='width:4.8ex'>22</td></tr></table>",
          "\n     1a\n    22\n"},

@@ -50,7 +50,8 @@ static std::string_view take_until(std::string_view& text, std::string_view ends
 
 static std::string_view style_attribute(std::string_view attributes) {
     while (skip_blanks(attributes), !attributes.empty()) {
-        const std::string_view name = take_until(attributes, "=");
+        std::string_view name = take_until(attributes, "=");
+        name.remove_prefix(name.find_last_of(blanks) + 1);  // others before it have no value
         std::string_view ends = blanks;
         if (attributes.starts_with('"') || attributes.starts_with('\'')) {
             ends = attributes.substr(0, 1);
