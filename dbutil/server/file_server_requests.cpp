@@ -116,7 +116,7 @@ static std::string get_path(std::string_view name) {
         server_state.get_first_directory = false;
         return std::filesystem::path(data_directory()).append(name).lexically_normal();
     }
-    std::string path(name);
+    std::string path = std::filesystem::path(name).lexically_normal();
     if (server_state.get_first_directory) {
         server_state.get_first_directory = false;
         const std::string directory = path.substr(0, path.find_last_of("/\\"));
