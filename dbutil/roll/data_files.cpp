@@ -48,12 +48,18 @@ static roll_file* first_name_of(roll_file& file) {
     return error ? &file : first_names.try_emplace({place, file.kind}, &file).first->second;
 }
 
+// Programs log whole names. A forged one would lead out of a folder that has yet to be made.
+static std::string without_dots(std::string_view name) {
+    std::error_code error;
+    return std::filesystem::absolute(name, error).lexically_normal();
+}
+
 roll_file& add_fl(std::string_view name, file_kind kind) {
     const auto [entry, is_new] = files.try_emplace({std::string(name), kind});
     roll_file& file = entry->second;
     file.last_use = ++uses;
     if (!is_new) return file;
-    file.name = name;
+    file.name = without_dots(name);
     file.kind = kind;
     file.bcheck_pending = options.bcheck && kind == file_kind::indexed;
     file.transient =

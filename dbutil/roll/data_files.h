@@ -19,7 +19,7 @@ enum class file_kind { indexed, plain };
 enum class file_state { active, ignored, failed };
 
 struct roll_file {
-    std::string name;              // as logged
+    std::string name;              // as logged, without "." and ".."
     std::string path;              // on this machine
     roll_file* first_name = this;  // or the entry of another name by which the log had it before
     file_kind kind = file_kind::indexed;

@@ -183,15 +183,6 @@ static void read_settings_of_database() {
     read_control_file();
 }
 
-// Programs log no "..". Behind a folder that has yet to be made, it would lead out of the database again.
-static bool leaves_missing_folder(std::string directory) {
-    while (directory.rfind('/') != directory.npos && access(directory.c_str(), F_OK) != 0) {
-        if (directory.ends_with("/..")) return true;
-        directory.resize(directory.rfind('/'));
-    }
-    return false;
-}
-
 // Where others may make files, as in diary/, a clerk's settings would open what they don't let him write below.
 static bool are_settings_trusted(const std::string& first_database) {
     struct stat folder, settings;
@@ -205,7 +196,6 @@ static bool is_usable(const std::string& directory) {
     if (chdir(directory.c_str()) != 0) {
         const std::size_t end = directory.rfind('/');  // a roll-forward makes it, as programs have done
         const bool is_made = options.mode == roll_mode::forward && errno == ENOENT && end != 0;
-        if (leaves_missing_folder(directory)) return false;
         return options.master || (is_made && end != directory.npos && is_usable(directory.substr(0, end)));
     }
     options.master ? read_control_file() : read_settings_of_database();
@@ -271,9 +261,8 @@ bool check_db(const std::string& path) {
     if (!is_ignored.contains(directory)) add_db(directory);
     // One that isn't there yet can't be judged: it is looked at again when a file is built there.
     if (options.master && access(directory.c_str(), X_OK) != 0) {
-        const bool is_refused = is_ignored[directory];
         is_ignored.erase(directory);
-        return !is_refused;
+        return true;
     }
     return !is_ignored[directory];
 }

@@ -210,6 +210,7 @@ TEST_F(mirror, leaves_its_databases_by_no_folder_that_is_yet_to_come) {
     std::ofstream(written) << "old\n";
     std::ofstream(folder.file("made.tx")) << "old\n";
     set_up_other_machine();
+    fs::permissions(other + "/data", fs::perms(0770));  // who writes the log isn't its owner alone
     const auto write_lines = [&] {
         driver_file first{written, 9}, second{data + "/s/text", 9};
         fs::create_directory("s");

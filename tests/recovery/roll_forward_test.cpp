@@ -127,7 +127,8 @@ TEST_F(roll_forward, leaves_the_database_by_no_folder_that_it_has_to_make) {
     ASSERT_NE(place, text.npos);
     std::ofstream(log) << text.replace(place, forged.size(), forged);  // as a clerk can
     set_locked(true);
-    EXPECT_EQ(run("zorroll -F"), 1) << output;
+    run("zorroll -F");
+    EXPECT_HOLDS(output, "Database '" + folder.path.string() + "' not locked");
     EXPECT_FALSE(fs::exists("../made.tx"));
 }
 
