@@ -176,19 +176,25 @@ static bool is_mirrored(const std::string& first_database) {
     return log.empty() || names_log_at_hand(log) || lies_open() || has_same_only_writer(first_database);
 }
 
-// One without settings belongs to the nearest folder above it that has some, wherever a link led here.
-static void read_settings_of_database() {
-    while (access(zor_db_file, F_OK) != 0 && current_directory() != "/")
-        if (chdir("..") != 0) break;
-    read_control_file();
-}
-
-// Where others may make files, as in diary/, a clerk's settings would open what they don't let him write below.
+// Where others may make files, as in diary/, a clerk's settings would open what they don't let him write
+// below.
 static bool are_settings_trusted(const std::string& first_database) {
     struct stat folder, settings;
     if (current_directory() == first_database || lstat(zor_db_file, &settings) != 0) return true;
     return stat(".", &folder) == 0 && !(folder.st_mode & S_ISVTX) &&
            (settings.st_uid == geteuid() || is_trusted_with_logs(settings.st_uid));
+}
+
+// One without settings belongs to the nearest folder above it that has some, wherever a link led here. So
+// does one with a clerk's within the first database, or he would keep its changes from all that are restored.
+static void read_settings_of_database(const std::string& first_database) {
+    const auto has_settings = [&] {
+        return access(zor_db_file, F_OK) == 0 &&
+               (are_settings_trusted(first_database) || !lies_under(current_directory(), first_database));
+    };
+    while (!has_settings() && current_directory() != "/")
+        if (chdir("..") != 0) break;
+    read_control_file();
 }
 
 static bool is_usable(const std::string& directory) {
@@ -198,7 +204,7 @@ static bool is_usable(const std::string& directory) {
         const bool is_made = options.mode == roll_mode::forward && errno == ENOENT && end != 0;
         return options.master || (is_made && end != directory.npos && is_usable(directory.substr(0, end)));
     }
-    options.master ? read_control_file() : read_settings_of_database();
+    options.master ? read_control_file() : read_settings_of_database(before);
     const bool locked = _db_real_lock == db_locked,
                usable = options.master ? is_mirrored(before) : locked && are_settings_trusted(before);
     if (const int error = usable && !locked ? lock_db() : 0)
@@ -216,8 +222,10 @@ static void add_db(const std::string& directory) {
     if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
         abort_run(text + "ABORTING!!");
     // Its changes since the backup are lost when the operator takes a new one and empties the log. So are
-    // those of a folder without settings within a database of this log, or that has been moved.
-    const bool is_database = !is_there || access((directory + '/' + zor_db_file).c_str(), F_OK) == 0 ||
+    // those of a folder without settings within a database of this log, or that has been moved, and of all
+    // that was restored with the first one.
+    const bool is_database = !is_there || lies_under(directory, current_directory()) ||
+                             access((directory + '/' + zor_db_file).c_str(), F_OK) == 0 ||
                              lies_in_database_of_log(directory + '/');
     if (options.mode == roll_mode::forward && !options.master && is_database) totals.unfinished = true;
     run_log("%sIGNORING!!\n\n", text.c_str());

@@ -107,7 +107,15 @@ TEST_F(roll_forward, takes_a_folder_without_settings_with_the_database_around_it
     EXPECT_EQ(run("cd ../copy; echo locked=x > .zor_db; zorroll -Fsd " + data + ' ' + log + " && " + lines),
               0)
         << output;
+    for (const std::string settings : {"locked=x", "logfile=/none"}) {  // a clerk's
+        EXPECT_EQ(run("rm text */text */*/text; echo " + settings +
+                      " > sub/.zor_db; chown nobody sub/.zor_db; zorroll -F"),
+                  0)
+            << output;
+        EXPECT_EQ(run(lines), 0) << settings;
+    }
     // Its own settings count, and where a link leads is another place.
+    fs::remove("sub/.zor_db");
     fs::copy_file(".zor_db", "sub/.zor_db");
     EXPECT_EQ(run("sed -i /locked/d sub/.zor_db; zorroll -F"), 1) << output;
     EXPECT_EQ(run("rm sub/.zor_db; mv sub ../moved; ln -s ../moved sub; zorroll -F"), 1) << output;
