@@ -17,6 +17,7 @@
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/last_change.h"
+#include "dbaccess/log/control_file.h"
 #include "dbutil/roll/databases.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
@@ -62,8 +63,9 @@ roll_file& add_fl(std::string_view name, file_kind kind) {
     file.name = without_dots(name);
     file.kind = kind;
     file.bcheck_pending = options.bcheck && kind == file_kind::indexed;
-    file.transient =
-        is_in_temporary_directory(file.name) || (kind == file_kind::plain && is_device(file.name));
+    // Settings tell a mirror what else it may change: they are no data.
+    file.transient = is_in_temporary_directory(file.name) || base_name(file.name) == zor_db_file ||
+                     (kind == file_kind::plain && is_device(file.name));
     const std::optional<std::string> path = check_path(file.name);
     file.path = path.value_or(file.name);
     if (!path || file.transient || is_in_temporary_directory(file.path) || !check_db(file.path))

@@ -24,7 +24,7 @@ struct roll_file {
     roll_file* first_name = this;  // or the entry of another name by which the log had it before
     file_kind kind = file_kind::indexed;
     file_state state = file_state::active;
-    bool transient = false;  // a temporary file or a device: nobody misses its changes
+    bool transient = false;  // a temporary file, a device or settings: nobody misses its changes
     bool refused = false;    // by `may_change_unwatched`, for the log at hand
     bool bcheck_pending = false;
     int descriptor = -1;  // a handle of the kit for an indexed file

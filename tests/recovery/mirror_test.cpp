@@ -264,7 +264,8 @@ TEST_F(mirror, changes_elsewhere_only_what_all_may_who_write_the_log) {
     set_up_other_machine();
     fs::permissions(other + "/data", fs::perms(0770));
     fs::permissions(folder.file("."), fs::perms(0755));
-    const std::pair<std::string, int> places[] = {{"/open", 0777}, {"/sticky", 01777}, {"/closed", 0755}};
+    const std::pair<std::string, int> places[] = {
+        {"/open", 0777}, {"/open/closed", 0755}, {"/sticky", 01777}, {"/closed", 0755}};
     for (const std::string& side : {neighbour, other + "/neighbour"})
         for (const auto& [place, mode] : places) {
             fs::create_directory(side + place);
@@ -272,7 +273,9 @@ TEST_F(mirror, changes_elsewhere_only_what_all_may_who_write_the_log) {
             std::ofstream(side + place + "/text") << "old\n";
         }
     const auto write_lines = [&] {
-        int result = 0;
+        driver_file settings{neighbour + "/open/.zor_db", PATH_MAX};  // it would make a database of that
+        int result = settings.open(mode_create) | settings.open_for_changes() |
+                     settings.write("logfile=" + log) | settings.write("logging=yes");
         for (const auto& [place, mode] : places) {
             driver_file file{neighbour + place + "/text", 9};
             result |= file.open_for_changes() | file.write("new");
