@@ -240,9 +240,10 @@ static void search_logs(const std::vector<found_log>& logs, bool users_active) {
 // Programs work on when the table has no room for them.
 static void tell_of_full_disk() {
     struct statvfs disk;
-    if (statvfs(talvenlib.c_str(), &disk) == 0 && disk.f_blocks > 0 && disk.f_bavail == 0)
-        tell_left("the disk of '" + talvenlib +
-                  "zorutab' is full, so sessions may be missing there: run 'zorroll -b' in each database");
+    const bool is_full = statvfs(talvenlib.c_str(), &disk) == 0 && disk.f_blocks > 0 && disk.f_bavail == 0;
+    if (is_full || lacks_sessions())
+        tell_left("the disk of '" + talvenlib + "zorutab' " + (is_full ? "is" : "was") +
+                  " full, so sessions may be missing there: run 'zorroll -b' in each database");
 }
 
 void scan_utab() {

@@ -94,6 +94,13 @@ struct locked_table {
         errno = ENOSPC;  // what a short write means
         return pwrite(fd, record.data(), utab_bytes, at) == utab_bytes;
     }
+    // An empty record takes no room on the disk, and tells recovery that a session is missing.
+    void leave_gap() const {
+        const off_t end = lseek(fd, 0, SEEK_END) / utab_bytes * utab_bytes;
+        utab_record last;
+        const bool has_gap = end > 0 && read_at(end - utab_bytes, last) && last == utab_record{};
+        if (is_locked && !has_gap) static_cast<void>(ftruncate(fd, end + utab_bytes) == 0);
+    }
 };
 
 // What went wrong with the table, told once it is closed.
@@ -215,7 +222,9 @@ static void give_up_record() {
 
 static table_error write_record(const locked_table& table) {
     if (slot < 0 ? (slot = table.append(tab_rec)) >= 0 : table.write_at(slot, tab_rec)) return {};
-    return text_format("Error %d encountered writing to '%s'", errno, table.path().c_str());
+    const int error = errno;
+    table.leave_gap();
+    return text_format("Error %d encountered writing to '%s'", error, table.path().c_str());
 }
 
 static table_error open_error() {
@@ -311,6 +320,14 @@ std::optional<std::vector<utab_entry>> read_session_table() {
         entries.back().user = owners.owner_of(entries.back());
     }
     return entries;
+}
+
+bool lacks_sessions() {
+    const locked_table table;
+    off_t end = 0;
+    for (utab_record record; table.read_at(end, record); end += utab_bytes)
+        if (ends_table(record, end)) return true;
+    return false;
 }
 
 bool process_exists(std::int32_t pid) {

@@ -40,6 +40,8 @@ struct utab_entry {
 };
 utab_entry get_utab_entry(const utab_record& record);
 std::optional<std::vector<utab_entry>> read_session_table();  // none, with `errno`, when it can't be opened
+// Whether some are missing since the disk was full when they began.
+bool lacks_sessions();
 bool process_exists(std::int32_t pid);
 
 extern utab_record tab_rec;          // this session's record as last written

@@ -302,6 +302,11 @@ TEST_F(crash, the_scan_tells_that_the_session_tables_disk_is_full) {
     EXPECT_EQ(run("rm -r ../lib; " + scan + "! head -c 2M /dev/zero > $TALVEN/lib/rest && zorroll -c'"), 1);
     EXPECT_HOLDS(output, "lib/zorutab' is full, so sessions may be missing there");
     EXPECT_HOLDS(output, "nothing searched");
+    EXPECT_EQ(
+        run("rm -r ../lib; " + scan +
+            "! head -c 2M /dev/zero > $TALVEN/lib/rest && zorroll -b; rm $TALVEN/lib/rest; zorroll -c'"),
+        1);
+    EXPECT_HOLDS(output, "lib/zorutab' was full, so sessions may be missing there");
 }
 
 TEST_F(crash, a_roll_back_on_a_terminal_wants_the_database_locked) {
