@@ -152,9 +152,9 @@ static void field_copies(std::vector<data_copy>& copies, const object_info& obje
     }
 }
 
-static void carry_out(const object_info& object, const std::vector<data_copy>& copies) {
+static void carry_out(const object_info& object, const std::vector<data_copy>& copies, bool is_read) {
     std::uint8_t* const data = object.program->data;
-    const bool is_noted = row_keeper::is_needed();
+    const bool is_noted = is_read && row_keeper::is_needed();
     for (const data_copy& copy : copies) {
         if (is_noted) row_keeper::note_read(data + copy.to, copy.length, data + copy.from);
         std::memcpy(data + copy.to, data + copy.from, copy.length);
@@ -162,14 +162,22 @@ static void carry_out(const object_info& object, const std::vector<data_copy>& c
 }
 
 // The moves after a read are found out once for each object, not by a walk over its fields after every read.
-void copyout(object_info& object) {
+static void copy_record(object_info& object, bool is_read) {
     if (object.layout.flags & object_rec::no_joins) return;
     object_copies& known = prg->copies.at(&object - oi_tab.data());
     if (!known.made) {
         for (const object_field& field : object.layout.fields) field_copies(known.copies, object, field);
         known.made = true;
     }
-    carry_out(object, known.copies);
+    carry_out(object, known.copies, is_read);
+}
+
+void copyout(object_info& object) {
+    copy_record(object, true);
+}
+
+void copy_assigned(object_info& object) {
+    copy_record(object, false);
 }
 
 void copyout_fl(object_info& object, op_link fields) {
@@ -183,7 +191,7 @@ void copyout_fl(object_info& object, op_link fields) {
             field_copies(known->second, object, field_in(object, field));
         }
     }
-    carry_out(object, known->second);
+    carry_out(object, known->second, true);
 }
 
 // --- keys ---

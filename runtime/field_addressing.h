@@ -41,6 +41,7 @@ const row_fields& fields_of_row(const object_info& object);  // the whole record
 const row_fields& fields_of_records();                       // of all the program's objects
 // A record was read into the object's buffer: brings the other records that share fields with it up to date.
 void copyout(object_info& object);
+void copy_assigned(object_info& object);  // as copyout, when the program itself has set them: they stay
 void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout
 
 // The first key part whose value its field can't hold, such as "B-1000" in five characters: no record has

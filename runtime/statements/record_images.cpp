@@ -50,7 +50,7 @@ static void copy_back(object_info& object, const std::vector<std::uint8_t>& imag
 void init_record(op_link link, op_link leaving) {
     object_info& object = object_at(link);
     initialise(object, leaving, false);
-    copyout(object);
+    copy_assigned(object);
 }
 
 void save_record(op_link link, std::uint16_t push) {
@@ -68,6 +68,6 @@ void rest_record(op_link link, op_link fields, std::uint16_t flags) {
         copy_back(object, pushed ? object.pushed_images.back() : object.saved_image, fields, flags);
     else
         initialise(object, fields, (flags & op_object_operands::listed_fields) != 0);
-    copyout(object);
+    copy_assigned(object);
     if (pushed && has_image) object.pushed_images.pop_back();
 }

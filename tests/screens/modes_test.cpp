@@ -391,6 +391,32 @@ TEST(modes, change_the_record_that_the_user_sees_whatever_the_program_reads) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 40 new       5\n 50 town50    5\n");
 }
 
+TEST(modes, keep_the_fields_that_a_restore_or_a_refused_entry_has_given_back) {
+    const customers shop(3, "OBJECT notes TYPE INDEXED FILE 'notes' RECORD code note PIC X(9) END-RECORD "
+                            "KEY code MODE twin PROMPT 'Twin' CURRENT MODE look PROMPT 'Look' CURRENT "
+                            "FIELD n PIC 9 SCREEN main PRIMARY cust ALLOW search twin look DETAIL " +
+                                fields + R"(
+        CONFIRM WHEN FALSE CONFIRMED
+            IF SCREEN-MODE = twin DO another entry ONCE END-IF
+            IF SCREEN-MODE = look
+                SET n += 1  DISPLAY concat("look ", str(n), " at ", str(code)) @ 6,5
+                SAVE cust  SET code = 30  RESTORE cust
+            END-IF
+        END-CONFIRM END-SCREEN
+        SCREEN another WINDOW @ 8,10 TO @ 18,60 PRIMARY cust ALLOW entry
+        DETAIL ACCEPT code @ 9,20 HELP "New code?" CONFIRM END-CONFIRM END-SCREEN)");
+    terminal user = shop.start();
+    press(user, down, "town20");
+    press(user, "l", "look 1 at 20");
+    press(user, "l", "look 2 at 20");
+    press(user, "t", "New code?");
+    press(user, "25\r", question);
+    press(user, "n\r", "Twin");
+    press(user, "l", "look 3 at 20");
+    EXPECT_NE(user.line(1).find("20"), std::string::npos) << user.screen();
+    leave(user);
+}
+
 TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {
     const std::string reads = R"(
         IF town = "as10"
