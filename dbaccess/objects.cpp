@@ -57,6 +57,7 @@ static std::string given_name(const object_info& object) {
     const std::string& name = stated_name(object);
     if (name.empty()) return {};
     std::string path = swap_environ(name);
+    if (path.starts_with(':')) path = ':' + path_without_dots(path.substr(1));  // of a file on this machine
     const char suffix = object.layout.suffix;
     if (!(object.o_flags & ob_no_suffix) && static_cast<unsigned char>(suffix) > ' ') path += suffix;
     return path;

@@ -127,6 +127,10 @@ std::string full_path(std::string_view path) {
     return std::filesystem::absolute(path, error);
 }
 
+std::string path_without_dots(std::string_view path) {
+    return std::filesystem::path(full_path(path)).lexically_normal();
+}
+
 // In the place of a file of lines, a colleague's pipe would keep the program waiting for as long as he likes.
 static int open_line_pipe(std::string_view path) {
     file_descriptor pipe(open_pipe_path(path));

@@ -31,6 +31,7 @@ tr_plain_file logged_file(const io_call& call);  // an open one
 int plain_file_temp_name(const io_call& call, char kind);
 
 std::string full_path(std::string_view path);
+std::string path_without_dots(std::string_view path);  // the same, as the log names a file
 // Whether what is in a file, and its name, can be a colleague's: no place for private records.
 bool is_others_choice(int file);
 

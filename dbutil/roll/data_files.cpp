@@ -15,6 +15,7 @@
 #include <sstream>
 #include <utility>
 
+#include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/last_change.h"
 #include "dbaccess/log/control_file.h"
@@ -49,18 +50,12 @@ static roll_file* first_name_of(roll_file& file) {
     return error ? &file : first_names.try_emplace({place, file.kind}, &file).first->second;
 }
 
-// Programs log whole names. A forged one would lead out of a folder that has yet to be made.
-static std::string without_dots(std::string_view name) {
-    std::error_code error;
-    return std::filesystem::absolute(name, error).lexically_normal();
-}
-
 roll_file& add_fl(std::string_view name, file_kind kind) {
     const auto [entry, is_new] = files.try_emplace({std::string(name), kind});
     roll_file& file = entry->second;
     file.last_use = ++uses;
     if (!is_new) return file;
-    file.name = without_dots(name);
+    file.name = path_without_dots(name);  // a forged one could lead out of a folder that has yet to be made
     file.kind = kind;
     file.bcheck_pending = options.bcheck && kind == file_kind::indexed;
     // Settings tell a mirror what else it may change: they are no data.

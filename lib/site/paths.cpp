@@ -8,7 +8,6 @@
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
-#include <filesystem>
 #include <vector>
 
 #include "lib/program_hooks.h"
@@ -203,13 +202,6 @@ static bool has_place(std::string_view path) {
     return mark != path.npos && path[mark] == ':';
 }
 
-// Good in every folder, as the transaction log needs it. The data directory may be a server's.
-static std::string whole_local_name(const std::string& marked) {
-    std::error_code error;
-    const std::filesystem::path whole = std::filesystem::absolute(marked.substr(1), error);
-    return error ? marked : ':' + whole.lexically_normal().string();
-}
-
 static bool resolve_dots(std::string& path);
 
 std::string swap_environ(std::string_view text) {
@@ -228,7 +220,6 @@ std::string swap_environ(std::string_view text) {
         }
     }
     strip_trail(path);
-    if (path.starts_with(':')) return whole_local_name(path);
     const bool names_place = has_place(path);
     if (!_zor_cwd.empty() && !path.starts_with('/')) {
         if (names_place) return path;

@@ -46,8 +46,7 @@ TEST_F(paths, variables_are_expanded_and_relative_paths_lie_in_the_data_director
                  {"/d", "$ZZ_NONE.csv", "/d/.csv"},
                  {"/d", "a/../b", "/d/b"},
                  {"/d", "host1:data", "host1:data"},
-                 {"srv:/d", "b", "srv:/d/b"},
-                 {"srv:/d", ":/a/../b", ":/b"}};
+                 {"srv:/d", "b", "srv:/d/b"}};
     for (const auto& c : cases) {
         _zor_cwd = c.directory;
         EXPECT_EQ(swap_environ(c.text), c.path) << c.directory << " " << c.text;
@@ -55,7 +54,6 @@ TEST_F(paths, variables_are_expanded_and_relative_paths_lie_in_the_data_director
     _zor_cwd.clear();
     EXPECT_EQ(swap_environ("/" + std::string(5000, 'x')).size(), 5001u);
     EXPECT_EQ(swap_environ(R"(a\..\b)"), "b");
-    EXPECT_EQ(swap_environ(":a/../b"), ':' + current_directory() + "/b");  // on this machine, in any folder
 }
 
 TEST_F(paths, a_name_that_others_may_have_chosen_stays_as_it_is) {

@@ -12,6 +12,7 @@
 
 #include "dbaccess/copy_rights.h"
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/file_writers.h"
@@ -159,7 +160,7 @@ struct audit_file {
         std::string path = prg->audit_file;
         int server;
         if (path.starts_with(':')) {
-            path.erase(0, 1);
+            path = path_without_dots(path.substr(1));
             mode = mode_local;
         } else if (const auto remote = net_file_name(path, server)) {
             path = *remote;

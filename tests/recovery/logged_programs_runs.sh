@@ -52,11 +52,12 @@ end
 zorroll -Fsd "$(cd ../data && pwd -P)" || true
 grep "^\*\*\* Changes of '.*/copy/gone' by pid .* are missing in this log" zorroll.log
 
-# But one that only stays open is there whole, also when a backup has emptied the log meanwhile.
+# But one that only stays open is there whole, also when a backup has emptied the log meanwhile. A colon names a file on
+# this machine.
 cat > "$work/programs/open.spl" <<'end'
 FIELD k PIC 9
 OBJECT open-file TYPE INDEXED FILE "open" RECORD k END-RECORD KEY IS k UNIQUE
-OBJECT texts TYPE TEXT FILE "lines" RECORD k END-RECORD
+OBJECT texts TYPE TEXT FILE ":../data/lines" RECORD k END-RECORD
 PROCEDURE back-up
   COMMAND "sh" PARAMETERS "-c" "cp open.dat open.idx lines ../copy && : > ../log"
 END-PROCEDURE
