@@ -544,7 +544,6 @@ TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
 TEST_F(mail_store, the_pick_lists_are_sorted_and_hold_no_lock_files) {
     put(pubnotedir + "LStaff", "bob\nx@y.org\n\nnobody\nno-such-login\n");
     put(pubnotedir + "LStaff.lok", "");
-    for (const char* taken : {"Annabel", "Hidden"}) put(pubnotedir + 'L' + taken, "x@y.org\n");
     put(notedir + ".internet", "Carl:c@c.org:y\nhidden:h@h.org\n");
     ASSERT_TRUE(load_names() && select_users(pubnotedir + "LStaff") && load_names(true));
     std::string names;

@@ -103,7 +103,7 @@ bool is_user_or_login(const std::string& name) {
 
 // Anybody can make a public list or entry, so none stands in for a person here, also not for who writes his
 // name with a capital or in full, nor for an e-mail address or for whom the user himself calls so.
-static std::function<bool(const std::string&)> impostors(list_scope scope) {
+static auto impostors(list_scope scope) {
     mail_help_list users;
     std::vector<address_book_entry> own;
     if (scope == list_scope::everybody) {
@@ -128,12 +128,8 @@ static std::function<bool(const std::string&)> impostors(list_scope scope) {
     };
 }
 
-std::function<bool(const std::string&)> public_impostors() {
-    return impostors(list_scope::everybody);
-}
-
 bool may_name_public_list(const std::string& name) {
-    return !public_impostors()(name);
+    return !impostors(list_scope::everybody)(name);
 }
 
 void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors) {

@@ -2,7 +2,6 @@
 // in which the chosen ones are tagged.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -58,7 +57,6 @@ mail_help_list create_mail_help(int sources);  // sorted by name, whatever its c
 bool is_user_or_login(const std::string& name);
 // Not so a user's, in whatever letters, his full name, or what is in the sender's own address book.
 bool may_name_public_list(const std::string& name);
-std::function<bool(const std::string& name)> public_impostors();  // the same for many: those that may not
 
 // Each appends one source.
 void get_zor_users(mail_help_list& list, bool report_errors);

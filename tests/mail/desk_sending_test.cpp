@@ -181,6 +181,7 @@ TEST_F(desk_sending, editing_a_stored_message_changes_its_text_and_no_file) {
 TEST_F(desk_sending, a_list_s_addresses_are_served_and_nothing_goes_without_its_file) {
     files();
     store(site.notes("ann") / "Lteam", "bob\npat.lee@example.org\n");
+    store(site.notes("ann").parent_path() / "LBob Baker", "pat.lee@example.org\n");
     site.write_file("transfer", "#!/bin/sh\ncat > \"to.$1\"\n");
     site.run("chmod +x transfer");
     user_terminal ann(
@@ -188,7 +189,10 @@ TEST_F(desk_sending, a_list_s_addresses_are_served_and_nothing_goes_without_its_
         {"sh", "-c",
          "mount -t tmpfs none /usr/sbin && cp transfer /usr/sbin/sendmail &&"
          "{ [ ! -e /usr/lib/sendmail ] || mount --bind transfer /usr/lib/sendmail; } && zormail -s"});
-    ann.answer("Send mail to", "team\r");
+    ann.answer("Send mail to", "Bob Baker\r");
+    ann.wait_for("User name not found");  // not a list that somebody calls so
+    ann.close("n\r", "User name not found");
+    ann.type("team\r");
     write(ann, "Figures\rSee the file.");
     ann.press("o", "* bob");
     ann.close(cancel, "* bob");

@@ -87,10 +87,11 @@ static outcome take_answer(WINDOW* window, const std::string& answer, addressee&
         who = {answer, "", registered ? "" : answer};
         return get_host(window, answer, who.host) ? outcome::found : outcome::ask_again;
     }
-    const auto list = std::ranges::find_if(user_name_list, [&](const pick_entry& known) {
-        return known.is_list() && known.name == (known.is_private ? folder_name(answer) : answer);
-    });
-    if (list != user_name_list.end()) return take_list(*list);
+    if (load_topics(list_topics, false)) {
+        const auto list = std::ranges::find(list_name_list, folder_name(answer), &pick_entry::name);
+        if (list != list_name_list.end() && (list->is_private || may_name_public_list(answer)))
+            return take_list(*list);
+    }
     who.name = answer;
     return continue_with_user() ? outcome::found : outcome::ask_again;
 }

@@ -64,9 +64,6 @@ bool load_names(bool keep_selected) {
     }
     load_topics(list_topics, false);
     user_name_list = list_name_list;
-    std::erase_if(user_name_list, [is_impostor = public_impostors()](const pick_entry& list) {
-        return !list.is_private && is_impostor(list.name);
-    });
     add_people(user_name_list, users, false);
     add_people(user_name_list, create_mail_help(mail_help_private_book), true);
     add_people(user_name_list, create_mail_help(mail_help_public_book), false);
