@@ -175,9 +175,9 @@ static bool find_place(file_change& change, const tree& tree, bool unique, const
     if (at_end) {
         path.steps[0].entry--;
         if (!tree_next(change.view, tree, path)) return false;
+        if (path.levels == 0) return path.levels = tree.levels, true;  // behind all others
     }
-    if (path.levels > 0 && std::memcmp(path_entry(tree, path), entry, length) == 0)
-        change.error = ISERR_DUPLICATE;
+    if (std::memcmp(path_entry(tree, path), entry, length) == 0) change.error = ISERR_DUPLICATE;
     // The value of a deleted record may still part two leaves, and decides in which this entry is looked for.
     return !at_end || tree_find(change.view, tree, entry, path, true);
 }
