@@ -34,7 +34,15 @@ static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_
     return nullptr;
 }
 
+static std::uint8_t* find_changed(const isam_file& file, std::uint32_t number) {
+    for (const changed_page& page : file.changed)
+        if (page.number == number) return page.bytes;
+    return nullptr;
+}
+
 const std::uint8_t* find_page_in_change(const page_view& view, std::uint32_t number) {
+    if (view.change != nullptr)
+        if (const std::uint8_t* page = find_changed(*view.file, number)) return page;
     if (view.valid_journal != 0)
         if (const std::uint8_t* page = find_journal_page(view, number))
             return page != shared_control::nowhere() ? page : nullptr;
@@ -82,7 +90,8 @@ int begin_change(isam_file& file, file_change& change) {
     for (int which : {1, 2})
         file.control.journal(which)->pages = file.control.journal(which)->data_length = 0;
     if (file.control.guest_changes > 0) file.control.guest_changes--;
-    change = {&file, {&file, file.control.block->state, 1, &change}};
+    file.changed.clear();
+    change = {&file, {&file, file.control.block->state, 0, &change}};
     std::uint64_t pages = get_be32(file.index.bytes + page_size + meta_page::pages);
     change.can_fail = !file.index.map_writable || storage_test.no_maps ||
                       file.control.block->index_reserved < pages * page_size;
@@ -106,34 +115,33 @@ static void copy_from_file(const isam_file& file, std::uint32_t number, const st
 
 // Adds the page to the change.
 [[gnu::noinline]] static std::uint8_t* take_page(file_change& change, std::uint32_t number, bool fresh) {
-    static std::uint8_t nowhere[page_size];
     shared_control& control = change.file->control;
-    journal_data& journal = *control.journal(1);
-    const std::uint32_t pages = pages_of(journal);
+    std::vector<changed_page>& changed = change.file->changed;
+    const auto pages = static_cast<std::uint32_t>(changed.size());
     const std::uint8_t* old = fresh ? nullptr : find_page(change.view, number);
     if (!fresh && old == nullptr && change.error == 0) change.error = ISERR_FORMAT;
     while ((pages + 1) * (change.can_fail ? 2 : 1) > control.journal_slots() && change.error == 0)
         change.error = no_space(control_add_journal_slots(control));
-    if (change.error != 0) {
-        std::memset(nowhere, 0, page_size);
-        return nowhere;
+    std::uint8_t* page = change.error == 0 ? control.page_image(1, pages) : shared_control::nowhere();
+    if (page == shared_control::nowhere()) {
+        if (change.error == 0) change.error = ISERR_FORMAT;
+        std::memset(page, 0, page_size);
+        return page;
     }
-    std::uint8_t* page = control.page_image(1, pages);
     if (fresh)
         std::memset(page, 0, page_size);
     else
         copy_from_file(*change.file, number, old, page);
+    journal_data& journal = *control.journal(1);
     journal.page[pages] = number;
     journal.pages = pages + 1;
+    changed.push_back({number, page});
     return page;
 }
 
 std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) {
-    shared_control& control = change.file->control;
-    const journal_data& journal = *control.journal(1);
-    for (std::uint32_t slot = 0, pages = pages_of(journal); slot < pages; slot++)
-        if (journal.page[slot] == number) return control.page_image(1, slot);
-    return take_page(change, number, fresh);
+    std::uint8_t* page = find_changed(*change.file, number);
+    return page != nullptr ? page : take_page(change, number, fresh);
 }
 
 std::uint8_t* alter_meta(file_change& change) {

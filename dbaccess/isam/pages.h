@@ -8,6 +8,12 @@
 #include "dbaccess/isam/control.h"
 #include "dbaccess/isam/keys.h"
 
+// A page that a change has altered, in its place in journal 1. Known here, it is checked only once.
+struct changed_page {
+    std::uint32_t number;
+    std::uint8_t* bytes;
+};
+
 // What a process knows of an open file; all its handles on the file share it.
 struct isam_file {
     std::string path;  // absolute, without extension
@@ -20,6 +26,7 @@ struct isam_file {
     std::int64_t written_at = 0;  // tick of the clock in which a record was last written through the system
     bool grows_ahead = false;     // see isfill
     int handles = 0, exclusive_handles = 0;
+    std::vector<changed_page> changed;  // by the change that this process is making, or made last
 };
 
 inline std::size_t slot_size(const isam_file& file) {
@@ -34,7 +41,8 @@ bool sizes_are_sound(isam_file& file);
 
 struct file_change;
 
-// The file as it was at one moment: the pages of a valid journal stand in front of those in the file.
+// The file as it was at one moment: the pages of a valid journal stand in front of those in the file, or the
+// pages that a change has altered so far.
 struct page_view {
     isam_file* file;
     std::uint64_t state;
@@ -51,7 +59,8 @@ const std::uint8_t* find_page_in_change(const page_view& view, std::uint32_t num
 inline const std::uint8_t* find_page(const page_view& view, std::uint32_t number) {
     const mapped_file& index = view.file->index;
     const std::size_t at = std::size_t{number} * page_size;
-    if (view.valid_journal == 0 && at + page_size <= index.size) return index.bytes + at;
+    if (view.valid_journal == 0 && view.change == nullptr && at + page_size <= index.size)
+        return index.bytes + at;
     return find_page_in_change(view, number);
 }
 

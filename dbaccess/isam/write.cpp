@@ -195,7 +195,7 @@ static int rewrite(const change_order& how, std::uint32_t number, const std::uin
         take_entry(change, order, key, before, how.locker());
         add_entry(change, order, key, after);
     }
-    bool same_keys = file.control.journal(1)->pages == 0;
+    bool same_keys = file.changed.empty();
     alter_data(change, slot_at(file, number) + from, changed.data(), changed.size(), false);
     int error = commit(how, change, number);
     // The way to the handle's place is still good.
