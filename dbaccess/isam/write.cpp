@@ -90,14 +90,14 @@ static std::uint32_t take_number(const isam_handle& handle, file_change& change,
     };
     tree tree;
     tree_path path;
-    tree_entry wanted = {};
-    put_number(wanted.data(), 0, from);
+    std::uint8_t wanted[8] = {};  // as much as searches load
+    put_number(wanted, 0, from);
     const bool has_free = find_tree(change.view, 0, 0, tree) && tree.levels > 0;
     // Others may have locked very many: one end isn't enough, or a file whose records are all replaced again
     // and again grew each time.
     for (const bool forwards : {true, false}) {
         if (!forwards && from != 0) break;
-        bool found = has_free && (forwards ? tree_find(change.view, tree, wanted.data(), path)
+        bool found = has_free && (forwards ? tree_find(change.view, tree, wanted, path)
                                            : tree_last(change.view, tree, path));
         for (int tries = 0; found && path.levels > 0 && tries < 16; tries++) {
             tree_entry entry = {};
