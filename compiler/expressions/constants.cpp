@@ -161,8 +161,8 @@ static int take_date(std::string_view& text) {
     return number == 0 ? -1 : number;
 }
 
-static int take_time(std::string_view text) {
-    return checktime(text.substr(0, text.find('.')));
+static std::string_view without_fraction(std::string_view time) {
+    return time.substr(0, time.find('.'));
 }
 
 namespace {
@@ -184,7 +184,7 @@ static constant_value date_constant(std::string_view text) {
 }
 
 static constant_value time_constant(std::string_view text) {
-    const int seconds = take_time(text);
+    const int seconds = checktime(without_fraction(text));
     if (seconds < 0) return {.error = ce_time_invalid};
     shape.type = column_type::time;
     return {.value = double(seconds)};
@@ -195,16 +195,15 @@ static constant_value timestamp_constant(std::string_view text) {
     const int day = take_date(text);
     if (day < 0) return {.error = ce_date_invalid};
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-    const int seconds = text.empty() ? 0 : take_time(text);
+    const int seconds = text.empty() ? 0 : time_behind_date(without_fraction(text));
     if (seconds < 0) return {.error = ce_time_invalid};
-    const bool ends_day = seconds == 0 && text.starts_with("24");
     const column_type wanted = is_moment(shape.subject) ? shape.subject : shape.target;
     if (is_date_or_time(wanted)) shape.type = wanted;
     if (shape.type == column_type::date) return {.value = double(day), .desc = desc_date};
-    if (shape.type == column_type::time) return {.value = double(seconds)};
+    if (shape.type == column_type::time) return {.value = double(seconds % seconds_per_day)};
     shape.type = column_type::local_date_time;
-    if (seconds >= seconds_per_day || day <= day_of_1970) return {};
-    const std::int64_t since_1970 = seconds + std::int64_t{day + ends_day - day_of_1970} * seconds_per_day;
+    if (day <= day_of_1970) return {};
+    const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
     return {.value = double(since_1970), .is_local_timestamp = true};
 }
 

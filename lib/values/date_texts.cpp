@@ -215,7 +215,7 @@ std::int32_t parse_date(std::string_view text, std::size_t& rest) {
     return read_date(text, date_writer::user, &rest);
 }
 
-// A minute or a second may be the 60th, so the last of a day can end behind it. `midnight` is what 24:00 gives.
+// A minute or a second may be the 60th, so the last of a day can end behind it. 24:00 gives `midnight`.
 static std::int32_t read_time(std::string_view text, std::int32_t midnight) {
     text_reader reader{text};
     auto at_separator = [&] {
@@ -253,13 +253,17 @@ std::int32_t checktime(std::string_view text) {
     return time < seconds_per_day ? time : -2;
 }
 
+std::int32_t time_behind_date(std::string_view text) {
+    return read_time(text, seconds_per_day);
+}
+
 std::int64_t check_date_time(std::string_view text, date_writer writer) {
     std::size_t rest = 0;
     const std::int32_t date = read_date(text, writer, &rest);
     if (date < 0) return date;
     text.remove_prefix(std::min(rest, text.size()));
     if (date == 0 && text.empty()) return 0;
-    const std::int32_t time = read_time(text, seconds_per_day);
+    const std::int32_t time = time_behind_date(text);
     if (time < 0) return -1;
     if (date < day_of_1970) return date_bad_year;
     return std::int64_t{date - day_of_1970} * seconds_per_day + time;

@@ -59,6 +59,8 @@ int english_month(std::string_view name);
 
 // Seconds since midnight; -1 for a malformed text, -2 for a value out of range.
 std::int32_t checktime(std::string_view text);
+// The same of a time behind a date. 24:00 ends that day, and so does what counts on to there: 86400 or more.
+std::int32_t time_behind_date(std::string_view text);
 // A date and perhaps a time, in seconds since 1970; 0 for an empty text, or an error as above.
 std::int64_t check_date_time(std::string_view text, date_writer writer = date_writer::user);
 

@@ -73,8 +73,8 @@ static std::string with_parts_of(const clock_reading& old, const accept_desc& in
         (typed.day = type == column_type::date ? checkdate(text) : parse_date(text, time_at)) <= 0)
         return text;
     const std::string_view time = std::string_view(text).substr(time_at);
-    if ((typed.time = checktime(time)) < 0) return text;
-    if (type != column_type::time && trimmed(time).starts_with("24")) return text;  // the next day's beginning
+    typed.time = type == column_type::time ? checktime(time) : time_behind_date(time);
+    if (typed.time < 0 || typed.time >= seconds_per_day) return text;  // or the next day's beginning
     if (type != column_type::time && !has(input.edit_mask, "y"))
         typed.day = in_old_century(typed.day, old.day, text);
     if (type != column_type::date)
