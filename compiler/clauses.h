@@ -107,6 +107,11 @@ struct reports_behind : reports_at {
           source(gw_source, gwflag & gw_again ? prev_source : gw_source) {}
 };
 
+// What reports name when they name `word`.
+inline const std::string& last_word() {
+    return gwflag & gw_again ? prev_word : word;
+}
+
 // Names of objects, fields, modes and routines are told apart by their first characters.
 inline constexpr std::size_t name_length = 30;
 inline std::string_view short_name(std::string_view name) {

@@ -74,9 +74,8 @@ bool is_field(std::string_view name) {
 }
 
 void note_field_format(code_link field) {
-    const column_type type = get_code(field, field_rec::f_type);
-    if (type != column_type::numeric) shape.type = type;
-    shape.add(get_code(field, field_rec::f_desc));
+    shape.add_field(name_of_field(field), get_code(field, field_rec::f_desc),
+                    get_code(field, field_rec::f_type));
 }
 
 // --- storage ---

@@ -211,6 +211,8 @@ void settle_timestamps() {
     constexpr column_type settled = column_type::date_time;
     const bool is_settled = shape.type == settled || shape.subject == settled || shape.target == settled;
     if (shape.local_timestamps.empty() || !is_settled) return;
+    // Those before it were read as local.
+    if (shape.type == settled) shape.about = std::max(shape.about, unsure::zone);
     for (const code_link literal : std::exchange(shape.local_timestamps, {})) {
         const auto local = static_cast<std::int64_t>(literal_value(literal));
         i_store_val(static_cast<double>(to_utc(local)), desc_time,

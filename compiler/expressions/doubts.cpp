@@ -10,7 +10,6 @@
 #include "compiler/expressions/operand_counts.h"
 #include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
-#include "language/function_table.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 
@@ -21,13 +20,6 @@ static bool of_program() {
 // The SQL server's clients see no warnings.
 static bool is_warned() {
     return select_rules->program_values || supplied_operands;
-}
-
-bool refuses_mixed_units = false;
-
-// They get an error in place of a wrong answer.
-static void tell_of_units(const char* fault, std::string_view name) {
-    is_warned() && !refuses_mixed_units ? warn_msg(fault, name) : err_msg(fault, name);
 }
 
 // --- comparisons ---
@@ -81,133 +73,55 @@ static std::string_view text_of(code_link literal) {
     return {reinterpret_cast<const char*>(start), get_code(literal, op_literal_operands::desc)};
 }
 
-constexpr char days_and_seconds[] = "A DATE counts days, a DATE-TIME seconds";
-
 const char* unit_fault(column_type a, column_type b) {
     if (!is_moment(a) || !is_moment(b)) return nullptr;
     if ((a == column_type::time) != (b == column_type::time)) return "A TIME counts from midnight";
     const bool differ = (a == column_type::date) != (b == column_type::date);
-    return differ ? days_and_seconds : nullptr;
+    return differ ? "A DATE counts days, a DATE-TIME seconds" : nullptr;
 }
 
-void check_moments(column_type a, column_type b, std::string_view name) {
-    if (is_warned() && has_date_and_time(a) && has_date_and_time(b) && a != b)
-        warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", name);
-    if (const char* const fault = unit_fault(a, b)) tell_of_units(fault, name);
+// SQL clients get an error in place of a wrong answer, and enquiries before they change a record by it.
+static bool is_refused() {
+    const bool changes = supplied_operands && supplied_operands->changes_records;
+    return !is_warned() || (changes && supplied_operands->changes_records());
 }
 
-void check_moment_for(column_type field, code_link value, std::string_view name) {
-    if (value == 0 || shape.scaled) return;
-    const code_link last = code_list(value, op_record::next).back();
-    const bool is_calculated = last != value && get_code(last, op_record::code) != op_function;
-    if (!is_calculated || unit_fault(field, shape.type)) check_moments(field, shape.type, name);
-}
-
-void check_sum_of_moments(std::string_view name) {
-    const reports_behind end;
-    tell_of_units(days_and_seconds, name);
-}
-
-void check_moments_in_enquiry(word_id operation, column_type left, column_type right, std::string_view name) {
-    constexpr word_id comparisons[] = {kw_equal,         kw_not_equal,  kw_greater_sign, kw_less_sign,
-                                       kw_greater_equal, kw_less_equal, kw_between,      kw_in};
-    if (of_program() || std::ranges::count(comparisons, operation) == 0) return;
-    const reports_behind end;
-    if (const char* const fault = unit_fault(left, right)) tell_of_units(fault, name);
-}
-
-namespace {
-
-// The operation that makes all of a value, or 0, and the one before it: a function's last argument.
-struct single_value {
-    code_link operation = 0, before = 0;
-    column_type calculated = column_type::none;  // without such an operation
-};
-
-}  // namespace
-
-static bool makes_local_time(const single_value& call) {
-    if (get_code(call.operation, op_function_operands::function) != fn_date_time) return false;
-    const code_link zone = single_literal(get_code(call.before, op_argument_operands::chain));
-    return zone != 0 && literal_value(zone) == 0;
-}
-
-static column_type type_of_aggregate(code_link aggregate) {
-    const word_id function = get_code(aggregate, sel_aggr_rec::function);
-    const bool is_of_rows = function != kw_min && function != kw_max;
-    return is_of_rows ? column_type::none : moment_type(get_code(aggregate, sel_aggr_rec::argument));
-}
-
-static column_type type_of_choice(code_link choice) {
-    const code_link first = get_code(choice, op_choose_operands::when_true),
-                    second = get_code(choice, op_choose_operands::when_false);
-    const column_type type = moment_type(first), other = moment_type(second);
-    if (single_literal(first) != 0) return other;
-    return type == other || single_literal(second) != 0 ? type : column_type::none;
-}
-
-static column_type type_of(const single_value& value) {
-    const code_link operation = value.operation;
-    if (const code_link field = pushed_field(operation)) return get_code(field, field_rec::f_type);
-    switch (operation == 0 ? 0 : get_code(operation, op_record::code)) {
-        case 0: return value.calculated;
-        case op_push_typed: return get_code(operation, op_literal_operands::type);
-        case op_push_aggregate:
-            return type_of_aggregate(get_code(operation, op_aggregate_operands::aggregate));
-        case op_choose: return type_of_choice(operation);
-        case op_function: {
-            if (makes_local_time(value)) return column_type::local_date_time;
-            const int code = get_code(operation, op_function_operands::function);
-            const auto found = std::ranges::find(func_table, code, &func_entry::code);
-            return found == func_table.end() ? column_type::none : found->type;
-        }
-        default: return column_type::none;
+bool check_moments(column_type a, column_type b, std::string_view name, unsure about) {
+    const bool of_days = a == column_type::date || b == column_type::date;
+    const char* const fault = unit_fault(a, b);
+    if (fault && about < (of_days ? unsure::unit : unsure::start)) {
+        is_refused() ? err_msg(fault, name) : warn_msg(fault, name);
+        return true;
     }
-}
-
-// A date stays one when so many days are added or taken away.
-static column_type type_of_sum(const single_value& left, const single_value& right, bool adds) {
-    if (supplied_operands) return column_type::none;
-    const auto is_date = [](const single_value& value) { return type_of(value) == column_type::date; };
-    const auto is_number = [](const single_value& value) {
-        return is_literal(value.operation, true) || is_amount(type_of(value));
-    };
-    const bool moved = (is_date(left) && is_number(right)) || (adds && is_number(left) && is_date(right));
-    return moved ? column_type::date : column_type::none;
-}
-
-// Puts the value that an operation makes in the place of those it takes. False when there are too few.
-static bool follow(std::vector<single_value>& values, code_link operation, code_link before) {
-    const std::size_t taken = operands_taken(operation);
-    if (values.size() < taken) return false;
-    const int code = get_code(operation, op_record::code);
-    single_value made;
-    if (taken == 0 || code == op_function)
-        made = {operation, before};
-    else if (code == op_add || code == op_subtract)
-        made.calculated = type_of_sum(values.end()[-2], values.back(), code == op_add);
-    values.resize(values.size() - taken);
-    values.push_back(made);
+    const bool differ = has_date_and_time(a) && has_date_and_time(b) && a != b;
+    if (!differ || about != unsure::nothing || !is_warned()) return false;
+    warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", name);
     return true;
 }
 
-column_type moment_type(code_link chain) {
-    std::vector<single_value> values;
-    code_link before = 0;
-    for (const code_link operation : code_list(chain, op_record::next))
-        if (!follow(values, operation, std::exchange(before, operation))) return column_type::none;
-    return values.size() == 1 ? type_of(values.back()) : column_type::none;
+static std::string_view name_of(const value_shape& value) {
+    return value.moment.empty() ? word : value.moment;
+}
+
+bool check_beside(column_type other, const value_shape& value) {
+    const reports_behind end;
+    return check_moments(other, value.type, name_of(value), value.about);
+}
+
+bool check_sum(column_type other, const value_shape& value) {
+    const reports_behind end;
+    return check_moments(other, column_type::date_time, name_of(value));
 }
 
 void check_moment(code_link field, code_link chain) {
     if (chain == 0) return;
-    const column_type type = get_code(field, field_rec::f_type), given = moment_type(chain);
+    const column_type type = get_code(field, field_rec::f_type);
     const int code = get_code(chain, op_record::code);
     const bool is_word =
         get_code(chain, op_record::next) == 0 && code != op_choose && code != op_push_aggregate;
-    if (is_word) return check_moments(type, given, word);
+    if (is_word) return void(check_moments(type, shape.type, word, shape.about));
     const reports_behind end;
-    check_moments(type, given, name_of_field(field));
+    check_moments(type, shape.type, name_of_field(field), shape.about);
 }
 
 static void check_pattern(std::string_view pattern) {
@@ -225,9 +139,8 @@ static bool is_same_field(code_link left, code_link right) {
            get_code(left, op_push_field_operands::subscript) == 0;
 }
 
-static void check_comparison(const single_value& left_value, const single_value& right_value, int flags,
-                             bool alone) {
-    const code_link left = left_value.operation, right = right_value.operation;
+// Each side is the only operation that makes it, or 0.
+static void check_comparison(code_link left, code_link right, int flags, bool alone) {
     if (!supplied_operands && right != 0 && is_same_field(left, right))
         warn_msg("Compared with itself", name_of_field(pushed_field(left)));
     if (flags & op_condition::like) {
@@ -249,10 +162,7 @@ static void check_comparison(const single_value& left_value, const single_value&
         if (is_literal(right, true)) check_precision(desc, literal_value(right), outcomes);
         return;
     }
-    const code_link field = pushed_field(left);
-    const code_link either = field != 0 ? field : pushed_field(right);
-    check_moments(type_of(left_value), type_of(right_value), either != 0 ? name_of_field(either) : word);
-    if (field != 0) {
+    if (const code_link field = pushed_field(left)) {
         // NOT BETWEEN 0 AND 9 asks for less than 0 and for more than 9.
         const bool is_limit = (flags & op_condition::keep_left) && is_order(outcomes);
         if (is_literal(right, true) && !is_limit) check_compared(field, literal_value(right), outcomes);
@@ -266,12 +176,14 @@ void check_comparisons(code_link chain) {
     const std::vector<code_link> operations = code_list(chain, op_record::next);
     const auto code = [](code_link operation) { return get_code(operation, op_record::code); };
     const bool alone = std::ranges::count(operations, int{op_compare}, code) == 1;
-    std::vector<single_value> values;
-    code_link before = 0;
+    std::vector<code_link> values;
     for (const code_link operation : operations) {
         if (code(operation) == op_and || code(operation) == op_or) continue;
         if (code(operation) != op_compare) {
-            if (!follow(values, operation, std::exchange(before, operation))) return;
+            const std::size_t taken = operands_taken(operation);
+            if (values.size() < taken) return;
+            values.resize(values.size() - taken);
+            values.push_back(taken == 0 ? operation : 0);
             continue;
         }
         if (values.size() < 2) return;

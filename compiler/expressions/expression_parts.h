@@ -36,13 +36,13 @@ int get_if_value();
 void check_comparisons(code_link condition);
 void check_compared(code_link field, double value, int outcomes);  // of op_condition
 void check_compared(code_link field, std::string_view text, int outcomes);
-void check_moment(code_link field, code_link value);  // that is set into it
-column_type moment_type(code_link value);             // none where it can't be told
+void check_moment(code_link field, code_link value);  // the value compiled last, which is set into it
+// These return true after a warning: of a value with what it is compared with, and of one that is added to or
+// taken from seconds since 1970.
+bool check_beside(column_type other, const value_shape& value);
+bool check_sum(column_type other, const value_shape& value);
 // Of a condition that chooses among the object's records, in a loop that changes these fields.
 void check_record_condition(code_link condition, code_link object, std::span<const code_link> changed);
-// Of the values on both sides of an operator; a program's are checked when all of its condition is known.
-void check_sum_of_moments(std::string_view name);  // of days and seconds
-void check_moments_in_enquiry(word_id operation, column_type left, column_type right, std::string_view name);
 void note_short_date();
 void check_short_date();
 code_link pushed_field(code_link operation);  // 0 when it pushes none

@@ -39,6 +39,12 @@ void value_shape::add(field_desc desc) {
     }
 }
 
+void value_shape::add_field(std::string_view name, field_desc desc, column_type its_type) {
+    add(desc);
+    if (its_type != column_type::numeric) type = its_type;
+    if (is_moment(its_type) && moment.empty()) moment = name;
+}
+
 static std::uint32_t& flags() {
     return level().expr_flags;
 }
@@ -174,7 +180,7 @@ static int get_set(std::uint32_t mode) {
         if (first && wordid == kw_select && supplied_operands && supplied_operands->put_select_set) {
             flags() &= ~ex_set_next;
             if (putop(kw_in) || supplied_operands->put_select_set()) return 1;
-            check_moments_in_enquiry(kw_in, subject, shape.type, word);
+            check_beside(subject, shape);
             getword();
             break;
         }
@@ -184,7 +190,7 @@ static int get_set(std::uint32_t mode) {
         if (putop(kw_in)) return 1;
         put_back();
         if (get_operand(mode)) return 1;
-        check_moments_in_enquiry(kw_in, subject, shape.type, word);
+        check_beside(subject, shape);
     }
     if (wordid != closing) return clause_fault(closing == kw_right_brace ? "} missing" : ") missing");
     if (flags() & ex_set_next) return clause_fault("Invalid set of values");
@@ -370,37 +376,62 @@ static step operator_step(std::uint32_t& mode) {
     }
 }
 
-// What an operand ends with, though a word behind it may have been looked at.
-static const std::string& last_word() {
-    return gwflag & gw_again ? prev_word : word;
-}
-
 static bool is_arithmetic(word_id operation) {
     return operation == kw_plus || operation == kw_minus || is_factor(operation);
 }
 
+// Midnight may be such a number.
+static bool is_unknown_number() {
+    return !is_moment(shape.type) && get_code(level().procop, op_record::code) != op_push_literal;
+}
+
+static bool reads_clock() {
+    const code_link last = level().procop;
+    const int function =
+        get_code(last, op_record::code) == op_function ? get_code(last, op_function_operands::function) : 0;
+    return function == fn_system_time || function == fn_gmt;
+}
+
+static unsure left_by(word_id operation, column_type result, bool has_unknown_number) {
+    if (is_factor(operation)) return unsure::unit;
+    if (!is_arithmetic(operation) || !is_moment(result) || result == column_type::date)
+        return unsure::nothing;
+    return has_unknown_number ? unsure::start : unsure::zone;
+}
+
 static int rest_of_expression(std::uint32_t mode) {
-    result_type type(shape.type), compared(column_type::none);
-    word_id comparison = 0;  // of that with what is read now
-    std::string moment = last_word();
+    result_type type(shape.type);
+    column_type compared = column_type::none;  // with what is read now
+    bool has_unknown_number = is_unknown_number(), is_off_by_zone = false;
     for (;;) {
-        const bool ends_range = flags() & ex_between, scaled = shape.scaled;
-        step next = operator_step(mode);
+        const bool ends_range = flags() & ex_between;
+        const value_shape value = shape;  // an AND forgets it
+        const step next = operator_step(mode);
         const word_id operation = next == step::more ? wordid : 0;
         if (!is_arithmetic(operation)) {
-            if (!scaled && type.mixes_units()) check_sum_of_moments(moment);
-            if (!scaled) check_moments_in_enquiry(comparison, compared.get(), type.get(), moment);
-            comparison = ends_range && operation == kw_and ? kw_between : operation == kw_in ? 0 : operation;
-            compared = type;
+            const bool is_mixed = value.about != unsure::unit && type.mixes_units();
+            const bool is_told = is_mixed         ? check_sum(column_type::date, value)
+                                 : is_off_by_zone ? check_sum(column_type::local_date_time, value)
+                                                  : check_beside(compared, value);
+            const bool is_compared = (mode & em_compared) && operation != kw_in;
+            if (is_told && operation == 0) shape.about = unsure::unit;
+            if (!ends_range) compared = is_compared && !is_told ? value.type : column_type::none;
+            has_unknown_number = false;
         }
         if (next != step::more) return next == step::failed;
-        shape.scaled |= is_factor(operation);
+        const column_type before = shape.type;
+        const bool began_with_clock = reads_clock();
         if (get_operand(mode)) return 1;
-        if (is_moment(shape.type)) moment = last_word();
+        // system-time - gmt asks for the time zone.
+        is_off_by_zone = operation == kw_minus && shape.about == unsure::nothing && before != shape.type &&
+                         has_date_and_time(before) && has_date_and_time(shape.type) &&
+                         !(began_with_clock && reads_clock());
+        has_unknown_number |= is_unknown_number();
         type.add(operation, shape.type);
         const column_type of_operand = std::exchange(shape.type, type.get());
         if (of_operand != shape.type) shape.subject = shape.type;
         shape.ints = std::max(shape.ints, type.digits());
+        shape.about = std::max(shape.about, left_by(operation, shape.type, has_unknown_number));
     }
 }
 

@@ -11,15 +11,20 @@
 #include "compiler/output/emission.h"
 #include "lib/values/column_type.h"
 
+// What a calculation leaves unsure about a moment: its time zone, then also whether it counts from midnight
+// or from 1970, and at last whether it counts seconds or days.
+enum class unsure { nothing, zone, start, unit };
+
 // The kind and size of the value compiled last.
 struct value_shape {
     int size = 0;  // largest alpha length, 0 for a number
     int ints = 0;  // most integer digits
     int decs = 0;  // most decimal places
     column_type type = column_type::numeric;
-    column_type subject = column_type::numeric;    // of what stands before it: dates are compared with dates
-    column_type target = column_type::none;        // of the field that takes the value, if that is known
-    bool scaled = false;                           // by a factor, which may make days of seconds
+    column_type subject = column_type::numeric;  // of what stands before it: dates are compared with dates
+    column_type target = column_type::none;      // of the field that takes the value, if that is known
+    unsure about = unsure::nothing;
+    std::string moment = {};                       // the first field that is one
     std::vector<code_link> local_timestamps = {};  // each {ts '...'}, while no DATE-TIME has been named
     std::string short_date = {};                   // without a year, where a number may be meant
 
@@ -27,6 +32,7 @@ struct value_shape {
     bool numeric() const { return ints != 0 || decs != 0; }
     bool mixed() const { return alpha() && numeric(); }
     void add(field_desc desc);  // widens it to hold a field or literal of that kind
+    void add_field(std::string_view name, field_desc desc, column_type its_type);
 };
 extern value_shape shape;
 
@@ -44,12 +50,8 @@ int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-by
 
 // Why a moment of one type is no value for another, or null.
 const char* unit_fault(column_type a, column_type b);
-// Warns of that, and of a DATE-TIME beside a LOCAL-DATE-TIME. One of the two has the name.
-void check_moments(column_type a, column_type b, std::string_view name);
-// Where a condition says what is changed or deleted, these are errors.
-extern bool refuses_mixed_units;
-// The same of the value compiled last, for a field of that type. What is calculated may well know better.
-void check_moment_for(column_type field, code_link value, std::string_view name);
+// Warns of that, or that a DATE-TIME and a LOCAL-DATE-TIME differ, and is true then. One has the name.
+bool check_moments(column_type a, column_type b, std::string_view name, unsure about = unsure::nothing);
 
 // The link of the only operation in a chain when that pushes a literal, else 0.
 code_link single_literal(code_link chain);
@@ -89,6 +91,7 @@ struct operand_supplier {
     bool counts_expressions = false;                    // count(x) is taken, and counts rows
     int (*put_field)(std::string_view name) = nullptr;  // for getexpr1
     int (*put_select_set)() = nullptr;                  // behind "IN (", with SELECT as the current word
+    bool (*changes_records)() = nullptr;                // so a date beside a moment is an error
 };
 extern const operand_supplier* supplied_operands;  // null in the 4GL and in SQL
 

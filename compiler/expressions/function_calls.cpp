@@ -111,6 +111,7 @@ static bool agrees(function_call& call, int kind) {
     call.recorded.size = std::max(call.recorded.size, shape.size);
     call.recorded.ints = std::max(call.recorded.ints, shape.ints);
     call.recorded.decs = std::max(call.recorded.decs, shape.decs);
+    call.recorded.about = std::max(call.recorded.about, shape.about);
     if (call.recorded.type == column_type::numeric) call.recorded.type = shape.type;
     return true;
 }
@@ -185,8 +186,7 @@ static int one_argument(function_call& call, int kind) {
         return -1;
     }
     if (!agrees(call, kind)) return statement_fault(ce_parameter_types_wrong);
-    const column_type wanted = wanted_moment(call);
-    if (!shape.scaled && unit_fault(wanted, shape.type)) check_moments(wanted, shape.type, word);
+    check_moments(wanted_moment(call), shape.type, word, std::max(shape.about, unsure::zone));
     if (is_aggregate(call.function.id)) {
         if (aggregate_argument(call, chain)) return -1;
     } else {
@@ -327,6 +327,7 @@ int getfunction(word_id id) {
     shape = outside;
     shape.add(call.function.result);
     if (call.function.type != column_type::numeric) shape.type = call.function.type;
+    shape.about = std::max(shape.about, call.recorded.about);
     return 0;
 }
 
@@ -336,6 +337,7 @@ static void merge(value_shape& into, const value_shape& from) {
     into.size = std::max(into.size, from.size);
     into.ints = std::max(into.ints, from.ints);
     into.decs = std::max(into.decs, from.decs);
+    into.about = std::max(into.about, from.about);
     into.local_timestamps.insert(into.local_timestamps.end(), from.local_timestamps.begin(),
                                  from.local_timestamps.end());
 }
@@ -364,8 +366,11 @@ int get_if_value() {
     const column_type when_true = shape.type;
     if (when_true != column_type::numeric) merged.type = when_true;
     if (choice_part(operation, op_choose_operands::when_false, value)) return 1;
-    check_moments(when_true, shape.type, word);
     merge(merged, shape);
+    const bool has_timestamp = !merged.local_timestamps.empty();  // that follows the other value
+    if (has_timestamp && shape.type == column_type::date_time) merged.type = shape.type;
+    const unsure about = has_timestamp ? std::max(merged.about, unsure::zone) : merged.about;
+    if (check_moments(when_true, shape.type, word, about)) merged.about = unsure::unit;
     if (merged.type == column_type::numeric) merged.type = shape.type;
     shape = merged;
     return getword() == kw_right_paren ? 0 : clause_fault(ce_syntax);

@@ -231,7 +231,7 @@ code_link doset(bool of_for_loop) {
         nextstat();
         return 0;
     }
-    if (target.field != 0) check_moment(target.field, value);
+    if (target.field != 0 && applied == kw_equal) check_moment(target.field, value);
     check_truth(target, value);
     shape.add(target.desc);
     if (shape.mixed())

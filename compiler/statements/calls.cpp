@@ -124,6 +124,7 @@ struct passed_value {
     std::size_t position;
     std::string text, source;
     int line;
+    value_shape shape;
 };
 
 }  // namespace
@@ -136,8 +137,7 @@ void reset_passed_values() {
 
 static void note_value(code_link routine, code_link chain, code_link target, std::size_t position) {
     const reports_behind end;
-    passed_values.push_back(
-        {routine, chain, target, position, gwflag & gw_again ? prev_word : word, gw_source, lineno});
+    passed_values.push_back({routine, chain, target, position, last_word(), gw_source, lineno, shape});
 }
 
 void check_passed_values() {
@@ -156,6 +156,7 @@ void check_passed_values() {
                           name_of_field(value.target));
             continue;
         }
+        const scoped_value passed(shape, value.shape);
         check_literal_for(field, value.chain);
         check_moment(field, value.chain);
     }
@@ -170,9 +171,10 @@ void check_passed_moments(code_link routine, be24_at list, std::size_t position,
             continue;
         const reports_at line(value.line);
         const scoped_value source(gw_source, value.source);
-        const column_type passed =
-            returned ? column_type{get_code(value.target, field_rec::f_type)} : moment_type(value.chain);
-        check_moments(declared, passed, name);
+        if (returned)
+            check_moments(declared, get_code(value.target, field_rec::f_type), name);
+        else
+            check_moments(declared, value.shape.type, name, value.shape.about);
     }
 }
 

@@ -154,8 +154,10 @@ static void push_target(code_link assignment) {
 static code_link limit_condition(code_link assignment, bool down) {
     startproc();
     push_target(assignment);
-    if (getexpr(get_code(get_code(assignment, op_set_operands::field), field_rec::f_type)) == 0) flushop();
+    const code_link field = get_code(assignment, op_set_operands::field);
+    if (getexpr(get_code(field, field_rec::f_type)) == 0) flushop();
     if (shape.alpha()) outerr(ce_mixed_operands);
+    check_moment(field, level().procstart);
     code_link comparison = genop(op_compare);
     put_code(comparison, op_condition::flags,
              op_condition::equal | (down ? op_condition::greater : op_condition::less));
@@ -242,6 +244,7 @@ struct switch_value {
     bool alpha;
     code_link field;  // 0 when it is no single one
     column_type type;
+    unsure about;
     std::set<std::pair<field_desc, std::string>> cases = {};
 };
 
@@ -263,7 +266,7 @@ static void fill_case_value(code_link value, switch_value& on) {
     if (wordid == w_string) return store(true, putlit(word), word_desc);
     if (wordid == w_number || wordid == w_date || wordid == w_time) {
         if (wordid != w_number)
-            check_moments(on.type, wordid == w_date ? column_type::date : column_type::time, word);
+            check_moments(on.type, wordid == w_date ? column_type::date : column_type::time, word, on.about);
         const field_desc desc = literal_desc(word_desc);
         return store(false, put_number_bytes(word_num, desc), desc);
     }
@@ -319,7 +322,7 @@ void doswitch() {
     if (value_chain(value) == 0 && shape.mixed()) outerr(ce_mixed_operands);
     put_code(operation, op_switch_operands::value, value);
     const bool is_single = value != 0 && get_code(value, op_record::next) == 0;
-    switch_value on{shape.alpha(), is_single ? pushed_field(value) : 0, moment_type(value)};
+    switch_value on{shape.alpha(), is_single ? pushed_field(value) : 0, shape.type, shape.about};
 
     pending_jumps jumps;
     std::uint8_t* const cases = code_at(operation, op_switch_operands::first_case);

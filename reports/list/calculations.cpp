@@ -123,7 +123,7 @@ static bool read_assignment(assignment& set, set_kind kind) {
     if (is_new && !(set.combine && shape.alpha())) newfield(target);
     if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
     if (shape.alpha()) make_room(target, set.value.chain);
-    if (!is_new && !set.combine) check_moment_for(target.shown.type, set.value.chain, target.name);
+    if (!is_new && !set.combine) check_moments(target.shown.type, shape.type, target.name, shape.about);
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }
 

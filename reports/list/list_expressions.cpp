@@ -32,8 +32,8 @@ static const std::uint8_t* current_record;
 
 static std::uint32_t add_operand(const list_column& column, operand::kind_type kind) {
     operands.push_back({&column, kind});
-    shape.add(column.desc);
-    if (kind == operand::value && column.shown.type != column_type::numeric) shape.type = column.shown.type;
+    shape.add_field(column.name, column.desc,
+                    kind == operand::value ? column.shown.type : column_type::numeric);
     return static_cast<std::uint32_t>(operands.size());
 }
 

@@ -33,8 +33,7 @@ void add_column(const xtr_column& column, bool is_extracted) {
 static std::uint32_t column_reference(std::string_view) {
     const rpt_column* const column = named_column();
     if (!column) return 0;
-    if (column->type != column_type::numeric) shape.type = column->type;
-    shape.add(column->desc);
+    shape.add_field(column->name, column->desc, column->type);
     return column->number;
 }
 

@@ -55,11 +55,12 @@ gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where o
     '1002|3|14.000000/0'
 says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
-says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
+says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 says 'select slot from moments where year(stamp) = 2025' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
-says 'select slot from moments where stamp in (1-jan-2025)' "A DATE counts days, a DATE-TIME seconds - '1-jan-2025'/0"
-says 'select slot from moments where stamp in (select ordered-on from orders)' "a DATE-TIME seconds - 'orders'/0"
-says 'delete from moments where stamp > today' "A DATE counts days, a DATE-TIME seconds - 'today'/1"
+says 'select slot from moments where stamp in (1-jan-2025)' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
+says 'select slot from moments where stamp in (select ordered-on from orders)' "a DATE-TIME seconds - 'stamp'/0"
+says 'delete from moments where stamp > today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/1"
+says 'select slot from moments where stamp - system-time < 30' "differ by the time zone - 'stamp'/0"
 says 'select slot from moments where today - stamp < 30' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 gives 'select slot from moments where stamp > (today - 25567) * 86400' 0
 gives 'select slot from moments where month(stamp / 86400 + 25567) = 13' 0

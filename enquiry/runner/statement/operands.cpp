@@ -13,8 +13,7 @@
 // --- fields ---
 
 static void widen_shape(const query_field& field) {
-    shape.add(field.desc);
-    if (field.type != column_type::numeric) shape.type = field.type;
+    shape.add_field(field.name, field.desc, field.type);
 }
 
 static int check_place_of(const query_field& field) {
@@ -166,11 +165,17 @@ static std::optional<int> put_operand(std::uint32_t mode) {
     }
 }
 
+static bool changes_records() {
+    const statement_kind kind = enquiry.heads.front().kind;
+    return kind == statement_kind::update || kind == statement_kind::remove;
+}
+
 void install_operands() {
     static const operand_supplier operands{.put_operand = put_operand,
                                            .field_reference = field_reference,
                                            .put_aggr = add_aggregate,
                                            .put_field = put_field,
-                                           .put_select_set = [] { return put_select(select_mode::any); }};
+                                           .put_select_set = [] { return put_select(select_mode::any); },
+                                           .changes_records = changes_records};
     start_evaluator(operands, enquiry_values);
 }

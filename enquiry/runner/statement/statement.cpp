@@ -29,7 +29,6 @@ static int only_object() {
 }
 
 static int optional_where() {
-    const scoped_value strictly(refuses_mixed_units, true);
     return skip_word(kw_where) ? do_where() : 0;
 }
 
@@ -46,9 +45,7 @@ static int do_assignment() {
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
     const reports_behind end;
-    const char* const fault = shape.scaled ? nullptr : unit_fault(made.field->type, shape.type);
-    if (fault) return err_msg(fault, made.field->name);
-    check_moment_for(made.field->type, made.value, made.field->name);
+    check_moments(made.field->type, shape.type, made.field->name, shape.about);
     scope->head->assignments.push_back(made);
     return 0;
 }
