@@ -87,8 +87,6 @@ static void start_program(const std::string& program) {
     const std::string editor = environment_text("EDIT");
     builder.editor = editor.empty() ? talvenbin + "zorwp" : editor;
     builder.runner = talvenbin + "zorsql";
-    builder.system_dictionary = environment_text("ZORDICT");
-    builder.user_dictionary = environment_text("ZORUSRDICT");
     builder.query_directory = builder.data_directory = current_directory();
     if (builder.data_directory.empty()) {
         message("getcwd: %s", std::strerror(errno));

@@ -9,17 +9,10 @@
 #include "enquiry/builder/browsers/browsers.h"
 #include "enquiry/builder/model/model.h"
 #include "enquiry/builder/program/windows.h"
+#include "enquiry/common/picking/dictionary_lists.h"
 #include "enquiry/common/picking/pick_screen.h"
 
 namespace zorenq {
-
-// The dictionary that is browsed. The others stay open beside it.
-struct browsed_dictionary {
-    bool local = false;  // the user's own
-
-    const std::string& path() const;
-    int number() const;  // among the open ones
-};
 
 enum class browsed { objects, fields };
 

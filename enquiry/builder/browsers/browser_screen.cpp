@@ -7,14 +7,6 @@
 
 namespace zorenq {
 
-const std::string& browsed_dictionary::path() const {
-    return local ? builder.user_dictionary : builder.system_dictionary;
-}
-
-int browsed_dictionary::number() const {
-    return dictionary_number(path(), local);
-}
-
 namespace {
 
 struct command_entry {

@@ -157,7 +157,7 @@ bool object_browser::serve(int command) {
         case select_command: return !item || !select(item->name);
         case find_command: find(); break;
         case next_dictionary_command:
-            dictionary_in_use.local = !dictionary_in_use.local && !builder.user_dictionary.empty();
+            dictionary_in_use.next_dict();
             screen.grid.current = 0;
             load();
             break;
@@ -189,7 +189,7 @@ void object_browser::run() {
 
 bool view(view_start start, view_mode mode) {
     viewchange = false;
-    if (builder.user_dictionary.empty()) dictionary_in_use.local = false;
+    if (dictionary_in_use.path().empty()) dictionary_in_use = first_dictionary();
     if (const window_owner window = open_wide_window(browser_rows, 0)) {
         object_browser browser{{window.get(), browsed::objects, dictionary_in_use}, mode};
         if (start == view_start::last_place) browser.screen.grid.current = last_object;

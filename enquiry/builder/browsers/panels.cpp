@@ -4,7 +4,6 @@
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "enquiry/builder/browsers/browser_parts.h"
 #include "enquiry/builder/builder_texts.h"
-#include "enquiry/builder/program/program.h"
 
 namespace zorenq {
 
@@ -144,8 +143,8 @@ void s_comm(di_window* window, browsed kind, const browsed_dictionary& dictionar
     static constexpr panel_label labels[] = {{global_dictionary, 15, 3}, {local_dictionary, 16, 3}};
     show_labels(window, labels);
     const value_writer show{window};
-    show.text(15, 23, 53, builder.system_dictionary);
-    show.text(16, 23, 53, builder.user_dictionary);
+    show.text(15, 23, 53, browsed_dictionary{}.path());
+    show.text(16, 23, 53, browsed_dictionary{.local = true}.path());
     disp_text(window, 0, dictionary.local ? 16 : 15, 2, "*");
     disp_text(window, 0, 21, 2, text_of(kind == browsed::objects ? objects_hint : fields_hint));
 }

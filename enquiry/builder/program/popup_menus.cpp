@@ -138,16 +138,16 @@ static void change_editor() {
                   {text::parameters_prompt, builder.editor_parameters});
 }
 
-// The reader and the runner must find the names that the browser offers.
 static void change_dict() {
-    if (!settings_form(text::dictionary_heading, 30, 10, 67, {text::global_prompt, builder.system_dictionary},
-                       {text::local_prompt, builder.user_dictionary}))
+    std::string global = environment_text("ZORDICT"), local = environment_text("ZORUSRDICT");
+    if (!settings_form(text::dictionary_heading, 30, 10, 67, {text::global_prompt, global},
+                       {text::local_prompt, local}))
         return;
     const auto export_name = [](const char* variable, const std::string& name) {
         name.empty() ? unsetenv(variable) : put_env(variable, name);
     };
-    export_name("ZORDICT", builder.system_dictionary);
-    export_name("ZORUSRDICT", builder.user_dictionary);
+    export_name("ZORDICT", global);
+    export_name("ZORUSRDICT", local);
 }
 
 void do_others() {

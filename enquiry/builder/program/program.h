@@ -13,7 +13,6 @@ struct builder_settings {
     std::string data_directory;   // the process's current directory
     std::string editor, editor_parameters;
     std::string runner;
-    std::string system_dictionary, user_dictionary;  // the second is empty when there is none
 };
 extern builder_settings builder;
 

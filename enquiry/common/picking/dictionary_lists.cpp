@@ -6,17 +6,31 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
+#include "lib/site/paths.h"
 
 constexpr int by_name = 1;    // a key of the object and field files
 constexpr int first_key = 1;  // of the other files
 constexpr char indexed_file = 'I';
 constexpr std::size_t most_key_names = 32;
 
+std::string browsed_dictionary::path() const {
+    return environment_text(local ? "ZORUSRDICT" : "ZORDICT");
+}
+
 // They are opened from the user's to the system's; a name that was looked up along a path has changed since.
-int dictionary_number(std::string_view path, bool is_the_users) {
+int browsed_dictionary::number() const {
+    const std::string name = path();
     for (int open = 0; open < num_dicts; ++open)
-        if (dictname[open] == path) return open;
-    return is_the_users ? 0 : std::max(num_dicts - 1, 0);
+        if (dictname[open] == name) return open;
+    return local ? 0 : std::max(num_dicts - 1, 0);
+}
+
+void browsed_dictionary::next_dict() {
+    if (!browsed_dictionary{!local}.path().empty()) local = !local;
+}
+
+browsed_dictionary first_dictionary() {
+    return {.local = browsed_dictionary{}.path().empty()};
 }
 
 int read_object(int dictionary, std::string_view name) {

@@ -18,8 +18,16 @@ struct browse_field {
     column_type type = column_type::none;
 };
 
-// Of the system's or the user's dictionary, which was opened by this path.
-int dictionary_number(std::string_view path, bool is_the_users);
+// The dictionary that is browsed: the system's or the user's. All stay open, so nothing is to be put back
+// after browsing.
+struct browsed_dictionary {
+    bool local = false;
+
+    std::string path() const;
+    int number() const;  // among the open ones
+    void next_dict();    // to the other one, when there is one
+};
+browsed_dictionary first_dictionary();  // the system's unless there is only the user's
 
 // Read the record into `dict`, and give the dictionary that has it or -1.
 int read_object(int dictionary, std::string_view name);

@@ -4,29 +4,12 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "enquiry/common/picking/dictionary_lists.h"
-#include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "painter/common/browsing/browser_texts.h"
 #include "painter/common/browsing/pick_list.h"
 
 namespace painter {
-
-std::string browsed_dictionary::path() const {
-    return environment_text(local ? "ZORUSRDICT" : "ZORDICT");
-}
-
-int browsed_dictionary::number() const {
-    return dictionary_number(path(), local);
-}
-
-void browsed_dictionary::next_dict() {
-    if (!browsed_dictionary{!local}.path().empty()) local = !local;
-}
-
-browsed_dictionary first_dictionary() {
-    return {.local = browsed_dictionary{}.path().empty()};
-}
 
 std::string browse_entry::subscripted() const {
     return occurrence == no_occurrence ? name : name + "[" + std::to_string(occurrence) + "]";

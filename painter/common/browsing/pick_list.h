@@ -10,20 +10,10 @@
 #include <string_view>
 #include <vector>
 
+#include "enquiry/common/picking/dictionary_lists.h"
 #include "enquiry/common/picking/pick_screen.h"
 
 namespace painter {
-
-// The dictionary that is browsed: the system's or the user's. All stay open, so nothing is to be put back
-// after browsing.
-struct browsed_dictionary {
-    bool local = false;
-
-    std::string path() const;
-    int number() const;  // among the open ones
-    void next_dict();    // to the other one, when there is one
-};
-browsed_dictionary first_dictionary();  // the system's unless there is only the user's
 
 constexpr int no_occurrence = -1;
 

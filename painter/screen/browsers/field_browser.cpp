@@ -87,7 +87,7 @@ namespace {
 
 class field_browser {
   public:
-    explicit field_browser(painter::browsed_dictionary& in_use);
+    explicit field_browser(browsed_dictionary& in_use);
     // False when the user gives up.
     bool choose();
 
@@ -103,7 +103,7 @@ class field_browser {
     void take(const std::optional<browse_entry>& chosen);
     bool serve(painter::pick_list& list, int command);
 
-    painter::browsed_dictionary& dictionary;
+    browsed_dictionary& dictionary;
     std::string cobj;  // whose fields are listed
     list_kind shown = list_kind::code_fields, shown_before = list_kind::none;
     bool is_chosen = false;
@@ -111,7 +111,7 @@ class field_browser {
 
 }  // namespace
 
-field_browser::field_browser(painter::browsed_dictionary& in_use) : dictionary(in_use) {
+field_browser::field_browser(browsed_dictionary& in_use) : dictionary(in_use) {
     if (curr_scr->objects.empty()) return;
     cobj = curr_scr->objects.front();
     shown = curr_scr->objects.size() == 1 ? list_kind::fields : list_kind::unit_objects;
@@ -207,7 +207,7 @@ bool field_browser::choose() {
     while (shown != list_kind::none) {
         painter::pick_list list(window.get(), style(), dictionary, entries());
         if (lists_objects() && list.entries.empty()) {
-            dictionary = painter::first_dictionary();  // or an empty one could never be left again
+            dictionary = first_dictionary();  // or an empty one could never be left again
             return false;
         }
         while (serve(list, list.next_command())) {
@@ -217,7 +217,7 @@ bool field_browser::choose() {
 }
 
 void get_a_field() {
-    static painter::browsed_dictionary dictionary = painter::first_dictionary();
+    static browsed_dictionary dictionary = first_dictionary();
     field_browser browser(dictionary);
     const bool is_chosen = browser.choose();
     clrs = true;

@@ -118,7 +118,7 @@ bool unit_browser::serve(painter::pick_list& list, int command) {
 
 int unit_browser::choose() {
     const window_owner window = open_list_window();
-    const painter::browsed_dictionary none;
+    const browsed_dictionary none;
     painter::pick_list list(window.get(), units_style(), none, {});
     list.grid.current = current;
     load(list);
