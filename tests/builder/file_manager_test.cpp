@@ -84,12 +84,14 @@ TEST_F(file_manager_test, changes_directories_and_comes_back_from_an_enquiry_wit
 
 TEST_F(file_manager_test, runs_a_file_in_batch_with_the_settings_of_others) {
     book.write_file("names.enq", names + "format is external\n");
-    book.run("mkdir branch && cp *.dat *.idx branch");
+    book.run("mkdir branch; for f in firm*; do mv $f branch/other${f#firm}; done; cp *.dat *.idx branch");
     terminal user = start();
     wait_for_cursor(user, "names.enq");
     press(user, "o", "Change Data");
     press(user, "a", "branch");
     leave(user, keys::down + "s", "Goto");
+    press(user, "d", "Global: firm");
+    leave(user, "cother" + keys::finish, "Global:");
     leave(user, keys::cancel, "Change Data");
     wait_for_cursor(user, "names.enq");  // the query directory stays
     press(user, "b", "'names.txt' created");
