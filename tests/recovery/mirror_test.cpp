@@ -134,6 +134,14 @@ struct mirror : logged_firm {
             [&] { return fs::exists(copy) && std::system(("cmp -s " + log + ' ' + copy).c_str()) == 0; },
             "the same log");
     }
+    // Its master goes away, and its user doesn't wait for that.
+    int end_caught_up(terminal& user) {
+        wait_until_caught_up(user);
+        stop_daemon();
+        user.wait_for("Enter Y to re-connect, or N to abort");
+        user.type("n\r");
+        return acknowledge_last(user, "Mirroring finished!");
+    }
     bool has_same_files() const {
         fs::current_path(other + "/data");
         const stored_files copy = ledgers::contents();
@@ -194,11 +202,7 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     confirm(again);
     again.wait_for("will continue on from the end of this log file");
     confirm(again);
-    wait_until_caught_up(again);
-    stop_daemon();
-    again.wait_for("Enter Y to re-connect, or N to abort");
-    again.type("n\r");
-    EXPECT_EQ(acknowledge_last(again, "Mirroring finished!"), 1);
+    EXPECT_EQ(end_caught_up(again), 1);
     EXPECT_TRUE(has_same_files());
     EXPECT_HOLDS(file_text(other + "/talven/lib/error.log"),
                  "lacks a change of '" + data + "/2027/may/text'");
@@ -223,11 +227,7 @@ TEST_F(mirror, leaves_its_databases_by_no_folder_that_is_yet_to_come) {
     std::ofstream(log) << text;  // as a clerk can
     terminal user(mirror_command());
     confirm(user);
-    wait_until_caught_up(user);
-    stop_daemon();
-    user.wait_for("Enter Y to re-connect, or N to abort");
-    user.type("n\r");
-    acknowledge_last(user, "Mirroring finished!");
+    end_caught_up(user);
     EXPECT_EQ(file_text(other + "/data/s/text"), "new\n");
     EXPECT_EQ(file_text(folder.file("made.tx")), "old\n");
 }
@@ -252,11 +252,7 @@ TEST_F(mirror, judges_a_folder_that_has_come_after_the_log_had_named_it) {
     for (const char* name : {"/text", "/told"}) std::ofstream(other + "/late" + name) << "old\n";
     fs::rename(other + "/late", there);
     ASSERT_EQ(wait_for(writer), 0);
-    wait_until_caught_up(user);
-    stop_daemon();
-    user.wait_for("Enter Y to re-connect, or N to abort");
-    user.type("n\r");
-    acknowledge_last(user, "Mirroring finished!");
+    end_caught_up(user);
     for (const char* name : {"/text", "/told"}) EXPECT_EQ(file_text(there + name), "old\n") << name;
 }
 
@@ -285,11 +281,7 @@ TEST_F(mirror, changes_elsewhere_only_what_all_may_who_write_the_log) {
     ASSERT_EQ(wait_for(start_program(write_lines)), 0);
     terminal user(mirror_command());
     confirm(user);
-    wait_until_caught_up(user);
-    stop_daemon();
-    user.wait_for("Enter Y to re-connect, or N to abort");
-    user.type("n\r");
-    acknowledge_last(user, "Mirroring finished!");
+    end_caught_up(user);
     for (const auto& [place, mode] : places)
         EXPECT_EQ(file_text(other + "/neighbour" + place + "/text"), mode == 0777 ? "old\nnew\n" : "old\n")
             << place;
@@ -314,11 +306,7 @@ TEST_F(mirror, waits_while_its_disk_is_full) {
     work(200);
     user.wait_for("Disk full");
     tell("clear");
-    wait_until_caught_up(user);
-    stop_daemon();
-    user.wait_for("Enter Y to re-connect, or N to abort");
-    user.type("n\r");
-    acknowledge_last(user, "Mirroring finished!");
+    end_caught_up(user);
     EXPECT_TRUE(has_same_files());
     EXPECT_HOLDS(file_text(other + "/talven/lib/error.log"), "The disk is full: mirroring waits for room");
 }
