@@ -9,9 +9,13 @@
 // A finding ends it with 99, which no program gives by itself. Undefined behaviour runs into an illegal
 // instruction, so a report "ILL" means that: its first line of the stack is the place. No handler of the
 // program may take that signal.
+// Most of a short run's time goes into pages that it touches first. Wide red zones put the small blocks into
+// few size classes, each of which has pages of its own. And to note how the program came to ask for each
+// block would touch pages all over a large table: ASAN_OPTIONS=malloc_context_size=30 does it. The search for
+// leaks needs 2.
 extern "C" const char* __asan_default_options();
 extern "C" const char* __asan_default_options() {
-    return "exitcode=99:handle_sigill=2:detect_stack_use_after_return=0";
+    return "exitcode=99:handle_sigill=2:detect_stack_use_after_return=0:malloc_context_size=2:redzone=256";
 }
 
 // The search for leaks would read all global variables: megabytes that were never touched, most of them the
