@@ -33,7 +33,7 @@ class system_call_faults {
         CPU_SET(sched_getcpu(), &here);
         sched_setaffinity(0, sizeof here, &here);
         std::thread(watch, fault, at_call).detach();
-        while (!watching) usleep(50);
+        watching.wait(false);
         sock_filter ask = BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF);
         const sock_fprog filter{1, &ask};
         prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
@@ -84,7 +84,8 @@ class system_call_faults {
 
     static void watch(call_fault fault, long at_call) {
         watching = true;
-        while (listener < 0) usleep(50);
+        watching.notify_one();
+        while (listener < 0) sched_yield();  // the other side can't wake it: that call would wait here, too
         for (long calls = 0;;) {
             seccomp_notif asked{};
             if (ioctl(listener, SECCOMP_IOCTL_NOTIF_RECV, &asked) != 0) continue;
