@@ -392,10 +392,11 @@ TEST(modes, change_the_record_that_the_user_sees_whatever_the_program_reads) {
 }
 
 TEST(modes, keep_the_fields_that_a_restore_or_a_refused_entry_has_given_back) {
-    const customers shop(3, "OBJECT notes TYPE INDEXED FILE 'notes' RECORD code note PIC X(9) END-RECORD "
-                            "KEY code MODE twin PROMPT 'Twin' CURRENT MODE look PROMPT 'Look' CURRENT "
-                            "FIELD n PIC 9 SCREEN main PRIMARY cust ALLOW search twin look DETAIL " +
-                                fields + R"(
+    const customers shop(3,
+                         "OBJECT notes TYPE INDEXED FILE 'notes' RECORD code note PIC X(9) END-RECORD "
+                         "KEY code MODE twin PROMPT 'Twin' CURRENT MODE look PROMPT 'Look' CURRENT "
+                         "FIELD n PIC 9 SCREEN main PRIMARY cust ALLOW search twin look DETAIL " +
+                             fields + R"(
         CONFIRM WHEN FALSE CONFIRMED
             IF SCREEN-MODE = twin DO another entry ONCE END-IF
             IF SCREEN-MODE = look
@@ -414,6 +415,31 @@ TEST(modes, keep_the_fields_that_a_restore_or_a_refused_entry_has_given_back) {
     press(user, "n\r", "Twin");
     press(user, "l", "look 3 at 20");
     EXPECT_NE(user.line(1).find("20"), std::string::npos) << user.screen();
+    leave(user);
+}
+
+TEST(modes, keep_the_records_number_when_a_line_in_its_list_gets_another_one) {
+    const customers shop(3, R"(
+        OBJECT visits TYPE INDEXED FILE "visits" RECORD visit PIC 99 code END-RECORD KEY visit UNIQUE KEY code visit
+        MODE list-them PROMPT "Visits" CURRENT MODE look PROMPT "Look" CURRENT
+        PROCEDURE main
+            OPEN visits CREATE  SET code = 20 SET visit = 1  INSERT visits  DO cust-form
+        END-PROCEDURE
+        SCREEN cust-form PRIMARY cust ALLOW search list-them look
+        DETAIL )" + fields + R"(
+            CONFIRM WHEN FALSE CONFIRMED
+                IF SCREEN-MODE = list-them DO visits-of END-IF
+                IF SCREEN-MODE = look DISPLAY concat("look at ", str(code)) @ 6,5 END-IF
+            END-CONFIRM
+        END-SCREEN
+        SCREEN visits-of WINDOW @ 8,10 TO @ 18,60 PRIMARY visits ON INDEX 2 SAME code REVIEW OCCURS 3 ALLOW search correct
+        DETAIL ACCEPT code @ 9,20 HELP "Whose?" CONFIRM END-CONFIRM END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "f20\r", "town20");
+    press(user, "vc", "Whose?");
+    press(user, "30\r", question);
+    press(user, "y\r" + cancel, "Visits");
+    press(user, "l", "look at 20");
     leave(user);
 }
 

@@ -65,12 +65,29 @@ void note_move_in_list(object_info& object) {
     if (step_record* const step = step_about(object)) step->own.place.changes |= ob_moved;
 }
 
+// A form that has called the list of its record's lines keeps its number, though the user has given it
+// another one in a line: for the screens and loops around this one, the fields hold another record, as if it
+// were read.
+static void note_as_read(const step_record& step, object_info& object,
+                         const std::vector<std::uint8_t>& before) {
+    if (before.empty() || !row_keeper::is_needed() || selected_fields() != 0) return;
+    for (const step_record* outer = step.outer; outer; outer = outer->outer)
+        if (outer->own.place.object == &object) return;
+    const std::vector<std::uint8_t> now(object.record(), object.record() + object.layout.record_size);
+    std::ranges::copy(before, object.record());
+    copy_assigned(object);
+    put_into_fields(object, now);
+}
+
 void note_stored_record(object_info& object, int mode_flags) {
     step_record* const step = step_about(object);
     if (!step) return;
     std::vector<std::uint8_t> before = std::move(step->own.values);
     step->own = seen_now(object);
-    if (mode_flags & mode_rec::remove) object.known = step->own.values = std::move(before);  // its place
+    if (mode_flags & mode_rec::remove)
+        object.known = step->own.values = std::move(before);  // its place
+    else if (!only_enters(mode_flags) && !(mode_flags & mode_rec::duplicate))
+        note_as_read(*step, object, before);
 }
 
 // The first key tells which of two records the fields hold, unless both have the same.
