@@ -2,7 +2,9 @@
 // values in the fields, and back to its record when a mode has ended.
 #include <array>
 #include <cstring>
+#include <iterator>
 #include <optional>
+#include <vector>
 
 #include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
@@ -276,4 +278,47 @@ int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) 
     const row_id current = object.rowid;
     return fetch_record(*select, current) ? show_found_row(*select, user_filter)
                                           : find_key(*select, user_filter);
+}
+
+namespace {
+
+struct key_value {
+    int place;  // in the row
+    std::vector<std::uint8_t> value;
+};
+
+}  // namespace
+
+// Of the objects whose whole first key stands in the row.
+static std::vector<key_value> keys_in_fields(const sel_state& select) {
+    std::vector<key_value> keys;
+    for (const sel_object* const object : select.objects) {
+        const object_layout& layout = object->info->layout;
+        if (layout.keys.empty()) continue;
+        std::vector<key_value> key;
+        for (const object_key_part& part : layout.keys.front().parts) {
+            const sel_item* const item = obj_item_for_field(*object, part.field);
+            const object_field* const field = layout.find(part.field);
+            if (!field || !(object->whole_record || (item && is_result_column(*item)))) break;
+            const std::uint8_t* const value = sel_hooks.field_addr(nullptr, part.field, 0, layout.link);
+            key.push_back({object->whole_record ? object->record_place + field->offset : item->place,
+                           {value, value + field->width()}});
+        }
+        if (key.size() == layout.keys.front().parts.size()) std::ranges::move(key, std::back_inserter(keys));
+    }
+    return keys;
+}
+
+int sel_find_moved(sel_state* select) {
+    if (!select->has(sel_sort_built) || can_return_to_record(*select)) return -1;
+    const std::vector<key_value> keys = keys_in_fields(*select);
+    if (keys.empty() || sel_restart(select, false) != 0) return -1;
+    const auto has_value = [&](const key_value& key) {
+        return std::ranges::equal(key.value, std::span(select->row + key.place, key.value.size()));
+    };
+    do
+        if (sel_fetch(select, sel_next) != 0) return -1;
+    while (!std::ranges::all_of(keys, has_value));
+    sel_mv_fields(select);
+    return sel_hooks.user_filter() ? 0 : -1;
 }

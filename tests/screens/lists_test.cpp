@@ -192,6 +192,37 @@ TEST(lists, keep_the_totals_above_the_current_one_when_they_are_read_anew) {
     }
 }
 
+TEST(lists, stay_on_a_row_that_a_new_selection_puts_elsewhere) {
+    const struct {
+        std::string select, most, picture;
+    } cases[] = {
+        {"code, town FROM cust WHERE town < :most ORDER BY town", "zz", "10 30 40 >20"},
+        {"code, town FROM cust WHERE town < :most ORDER BY town", "u", ">10 30 40 -"},
+        {"* FROM cust, others WHERE others.code = cust.code AND cust.town < :most ORDER BY others.town", "zz",
+         "10 30 40 >20"}};
+    for (const auto& test : cases) {
+        const customers shop(4, R"(
+            OBJECT others LIKE cust NO-JOINS
+            FIELD most LIKE town
+            MODE put-last PROMPT "Last" CURRENT
+            MODE tell PROMPT "Tell"
+            SCREEN main SELECT )" + test.select +
+                                    R"( REVIEW OCCURS 4 REVIEW-FROM-START ALLOW search put-last tell
+            BEFORE SET most = ")" + test.most +
+                                    R"("
+            DETAIL ACCEPT code @ 3,3
+            CONFIRM AUTO
+                IF SCREEN-MODE = put-last
+                    GET others KEY IS code LOCK  SET others.town = "z"  UPDATE others
+                    RE-SELECT
+                END-IF
+            END-CONFIRM END-SCREEN)");
+        list_user list(shop);
+        list.user.type(down + "l");
+        list.user.wait_until([&] { return list.picture() == test.picture; }, test.select);
+    }
+}
+
 // A union can't be read backwards, so its list knows only the rows since the last FIND.
 TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     const customers shop(4, R"(

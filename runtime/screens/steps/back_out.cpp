@@ -253,7 +253,7 @@ void redraw_rows(op_link routine) {
     if (!scr->selection) return;
     const bool selected_anew = scr->selection->has(sel_no_row_yet);
     const bool found = !asked || sel_find(scr->selection, false, true, true) == 0;
-    if (!found && selected_anew)
+    if (!found && selected_anew && sel_find_moved(scr->selection) != 0)
         pos_at_start(routine, false);
     else if (has_review(routine))
         show_page(routine, scr->review_line);
