@@ -223,6 +223,19 @@ TEST(lists, stay_on_a_row_that_a_new_selection_puts_elsewhere) {
     }
 }
 
+TEST(lists, show_no_row_twice_when_somebody_has_removed_the_marked_one_at_an_end) {
+    const customers shop(4, list_screen("PRIMARY cust REVIEW-FROM-START"));
+    list_user list(shop);
+    colleague other(shop);
+    other.does(colleague::deletes, 10);
+    list.press(up);
+    EXPECT_EQ(list.picture(), ">20 30 40 -");
+    list.press(down + down);
+    other.does(colleague::deletes, 40);
+    list.press(down);
+    EXPECT_EQ(list.picture(), "20 >30 - -");
+}
+
 // A union can't be read backwards, so its list knows only the rows since the last FIND.
 TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     const customers shop(4, R"(

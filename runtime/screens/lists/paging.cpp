@@ -36,7 +36,9 @@ step_end show_detail(op_link routine) {
 step_end show_step(op_link routine, row_step step, bool down) {
     const int line = scr->review_line, beyond = line + (down ? 1 : -1);
     if (step == new_row && has_review(routine) && is_page_empty()) return show_page(routine, line);
-    if (is_outdated(step == same_row ? beyond : line, step == new_row)) return show_page(routine, line);
+    // At an end, another row may have taken the place of the marked one.
+    if (is_outdated(line, step != no_row) || (step == same_row && is_outdated(beyond, false)))
+        return show_page(routine, line);
     return step == no_row ? step_end::done : show_row(routine);
 }
 
