@@ -540,7 +540,7 @@ TEST(form_entry, shows_no_lines_of_a_loop_that_were_cancelled) {
     }
 }
 
-TEST(form_entry, asks_before_an_entry_is_cancelled_in_a_loop) {
+TEST(form_entry, asks_before_an_entry_is_cancelled_in_a_loop_or_at_its_question) {
     for (const std::string kind : {"", "FORM-ENTRY"}) {
         const customers shop(0, "FIELD i PIC 9 a PIC 99 OCCURS 3 SCREEN main PRIMARY cust " + kind +
                                     R"( ALLOW search entry DETAIL
@@ -558,6 +558,8 @@ TEST(form_entry, asks_before_an_entry_is_cancelled_in_a_loop) {
             user.wait_until_gone("Really cancel entry?");
         }
         press(user, "2\r3\r", "Confirm (Y/N)?");
+        press(user, stop_all, "Really cancel entry?");
+        press(user, "n", "Confirm (Y/N)?");
         press(user, "y\r6\r1\r" + cancel, "Really cancel entry?");
         user.type("y" + cancel);
         EXPECT_EQ(user.wait_for_end(), 0) << user.screen();

@@ -1529,9 +1529,11 @@ TEST(modes, cancel_a_record_of_two_screens_with_the_second_one) {
     const struct {
         std::string call, end, second, typed, question, answer, stored;
     } cases[] = {
-        {page, confirm, one_field + "CONFIRM NOT-CONFIRMED " + undo, "e15\r" + cancel, "", "", found},
+        {page, confirm, one_field + "CONFIRM NOT-CONFIRMED " + undo, "e15\r" + cancel, really, "y", found},
         {page, "", one_field + "CONFIRM AFTER " + undo, "e15\rx\rn\r", "", "", found},
-        {page, confirm, one_field + "AFTER DO undo", "e15\r" + cancel, "", "", found},
+        {page, confirm, one_field + "AFTER DO undo", "e15\r" + stop_all, really, "y", found},
+        {page, confirm, one_field, "e15\r" + stop_all, really, "nx\r" + cancel,
+         found + line_of(15, {"x", 0})},
         {list, "", looks, "e15\re" + cancel + cancel + cancel, "", "", entered},
         {list, confirm, looks, "e" + cancel + "e15\r" + cancel + cancel, "", "", entered},
         {alone, "", one_field, "e15\r" + stop_all, really, "y", found},

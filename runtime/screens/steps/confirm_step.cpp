@@ -173,7 +173,9 @@ walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& cl
         if (chosen.at_operation()) return chosen;
         answer = chosen == walk_ended ? confirm_yes : confirm_no;
     } else if (!ok_pressed) {
-        answer = get_conf(record, mode_flags);
+        do {
+            answer = get_conf(record, mode_flags);
+        } while (answer == confirm_no && leaves_step(mode_flags) == leave_answer::stays);
     }
     if (answer == confirm_go_back && confirm.last_field() != 0) return go_back_from_question(confirm);
     if (answer != confirm_yes) return after_answer(confirm, false);

@@ -217,9 +217,19 @@ static walk_stop take_fields(mode_step& step, walk_stop stop) {
                        .progress = &step.progress});
 }
 
+// A further page whose call has SUB-SCREEN takes the whole record with it.
 bool stays_in_entry(op_link routine) {
-    const bool loses_input = running_step->changed && primary_object(routine) &&
-                             has_all(running_step->mode_flags, mode_rec::entry | mode_rec::process);
+    const step_record* step = running_step;
+    const object_info* object = primary_object(routine);
+    bool changed = step->changed;
+    while (!object && step->outer && step->outer->page_call && step->outer->frame == step->frame->caller &&
+           (get(step->outer->page_call, op_do_operands::flags) & do_flags::sub_screen)) {
+        step = step->outer;
+        object = step->own.place.object;
+        changed = changed || step->changed;
+    }
+    const bool loses_input =
+        changed && object && has_all(step->mode_flags, mode_rec::entry | mode_rec::process);
     return loses_input && scr->field != 0 && !conf_backout();
 }
 
