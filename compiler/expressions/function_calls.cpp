@@ -280,6 +280,15 @@ static void make_room_for_text(function_call& call) {
         static_cast<field_desc>(std::clamp<int>(length, call.function.result, longest_column));
 }
 
+// A calculated one has forgotten on the stack that it counts in Greenwich.
+static void tell_kind_of_moment(function_call& call) {
+    if (call.first_type != column_type::date_time) return;
+    startproc();
+    push_number_literal(1, small_number_desc);
+    put_code(genop(op_argument), op_argument_operands::chain, endproc());
+    ++call.arguments;
+}
+
 static void emit_call(const function_call& call) {
     if (is_aggregate(call.function.id)) {
         put_code(genop(op_push_aggregate), op_aggregate_operands::aggregate, call.aggregate);
@@ -322,6 +331,7 @@ int getfunction(word_id id) {
     const int failed = get_func_args(call);
     in_aggregate = outer_aggregate;
     if (failed) return 1;
+    if (call.function.code == fn_format_pic) tell_kind_of_moment(call);
     emit_call(call);
     make_room_for_text(call);
     shape = outside;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "language/function_table.h"
 #include "language/keywords.h"
 #include "lib/letters.h"
 #include "lib/text.h"
@@ -77,7 +78,12 @@ class text_stack {
 
 void text_stack::call(const std::uint8_t* op) {
     std::string arguments;
-    for (int count = get(op, op_function_operands::arguments); count > 0; --count) arguments.insert(0, pop());
+    int count = get(op, op_function_operands::arguments);
+    if (get(op, op_function_operands::function) == fn_format_pic && count > 2) {  // the compiler's own
+        pop();
+        --count;
+    }
+    for (; count > 0; --count) arguments.insert(0, pop());
     const op_link keyword = prg->table.with_debug() ? get(op, op_function_operands::keyword) : 0;
     push((keyword ? keyword_text(keyword, "????") : "????") + '(' + arguments + ')');
 }

@@ -101,13 +101,15 @@ static const compiled_picture& compile_picture(std::string_view text) {
     return last;
 }
 
-static void format_picture(int at, int) {
+// The compiler adds an argument for a DATE-TIME.
+static void format_picture(int at, int count) {
     constexpr std::size_t longest_picture = 299;
     const compiled_picture& picture = compile_picture(strip_trail(text_to_nul(at + 1, longest_picture)));
     const bool is_text = is_text_entry(at), for_text = !is_numeric(picture.form.desc);
     if (!picture.valid || is_text != for_text) return give_text(at, "?");
     if (is_text) return give_text(at, fitting_text(text_at(at), picture.form.desc));
-    give_copy(at, fmt_numed_ex(stack[at].number, picture.form.desc, picture.form.edit_mask, st_type[at]));
+    const column_type type = count > 2 ? column_type::date_time : st_type[at];
+    give_copy(at, fmt_numed_ex(stack[at].number, picture.form.desc, picture.form.edit_mask, type));
 }
 
 constexpr std::size_t longest_number = 99;

@@ -68,7 +68,8 @@ says 'update moments set stamp = system-time where slot > 99' "differ by the tim
 says 'update moments set stamp = date-time(today, 8:00, false) where slot > 99' "differ by the time zone - 'stamp'/0"
 gives 'update moments set stamp = date-time(today, 8:00, true) where slot > 99' 0
 heeding='env TZ=Asia/Tokyo' gives 'select order-no date-time(ordered-on, 8:00, false) date-time(ordered-on, 8:00, true)
-       from orders where order-no = 1' '1|02-NOV-2026 08:00:00|02-NOV-2026 08:00:00/0'
+       format-pic(date-time(ordered-on, 8:00, true) + 60, "hh:mm") from orders where order-no = 1' \
+    '1|02-NOV-2026 08:00:00|02-NOV-2026 08:00:00|08:01/0'
 says 'update moments set stamp = today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/1"
 says 'insert into moments (stamp) select ordered-on from orders' "A DATE counts days, a DATE-TIME seconds - 'stamp'/1"
 says 'select slot from plans where slot = 9 and note like "n*" or 2' "*and ? - 'n*'*always true - '2'/1/2/3/4/0"
