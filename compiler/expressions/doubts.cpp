@@ -73,11 +73,14 @@ static std::string_view text_of(code_link literal) {
     return {reinterpret_cast<const char*>(start), get_code(literal, op_literal_operands::desc)};
 }
 
-const char* unit_fault(column_type a, column_type b) {
-    if (!is_moment(a) || !is_moment(b)) return nullptr;
-    if ((a == column_type::time) != (b == column_type::time)) return "A TIME counts from midnight";
-    const bool differ = (a == column_type::date) != (b == column_type::date);
-    return differ ? "A DATE counts days, a DATE-TIME seconds" : nullptr;
+const char* moment_fault(column_type a, column_type b, unsure about) {
+    if (!is_moment(a) || !is_moment(b) || a == b) return nullptr;
+    if (has_date_and_time(a) && has_date_and_time(b))
+        return about < unsure::zone ? "DATE-TIME and LOCAL-DATE-TIME differ by the time zone" : nullptr;
+    const bool of_days = a == column_type::date || b == column_type::date;
+    if (about >= (of_days ? unsure::unit : unsure::start)) return nullptr;
+    const bool of_times = a == column_type::time || b == column_type::time;
+    return of_times ? "A TIME counts from midnight" : "A DATE counts days, a DATE-TIME seconds";
 }
 
 // SQL clients get an error in place of a wrong answer, and enquiries before they change a record by it.
@@ -87,16 +90,9 @@ static bool is_refused() {
 }
 
 bool check_moments(column_type a, column_type b, std::string_view name, unsure about) {
-    const bool of_days = a == column_type::date || b == column_type::date;
-    const char* const fault = unit_fault(a, b);
-    if (fault && about < (of_days ? unsure::unit : unsure::start)) {
-        is_refused() ? err_msg(fault, name) : warn_msg(fault, name);
-        return true;
-    }
-    const bool differ = has_date_and_time(a) && has_date_and_time(b) && a != b;
-    if (!differ || about != unsure::nothing || !is_warned()) return false;
-    warn_msg("DATE-TIME and LOCAL-DATE-TIME differ by the time zone", name);
-    return true;
+    const char* const fault = moment_fault(a, b, about);
+    if (fault) is_refused() ? err_msg(fault, name) : warn_msg(fault, name);
+    return fault != nullptr;
 }
 
 static std::string_view name_of(const value_shape& value) {

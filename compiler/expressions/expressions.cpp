@@ -380,9 +380,12 @@ static bool is_arithmetic(word_id operation) {
     return operation == kw_plus || operation == kw_minus || is_factor(operation);
 }
 
-// Midnight may be such a number.
-static bool is_unknown_number() {
-    return !is_moment(shape.type) && get_code(level().procop, op_record::code) != op_push_literal;
+// A time may be the time zone, and another number midnight too.
+static unsure left_by_operand() {
+    const int code = get_code(level().procop, op_record::code);
+    if (code == op_push_literal || code == op_push_typed) return unsure::nothing;
+    if (shape.type == column_type::time) return unsure::zone;
+    return is_moment(shape.type) ? unsure::nothing : unsure::start;
 }
 
 static bool reads_clock() {
@@ -392,17 +395,17 @@ static bool reads_clock() {
     return function == fn_system_time || function == fn_gmt;
 }
 
-static unsure left_by(word_id operation, column_type result, bool has_unknown_number) {
-    if (is_factor(operation)) return unsure::unit;
-    if (!is_arithmetic(operation) || !is_moment(result) || result == column_type::date)
-        return unsure::nothing;
-    return has_unknown_number ? unsure::start : unsure::zone;
+static unsure left_by(const result_type& sum, unsure by_operands) {
+    if (sum.has_scaled_moment()) return unsure::unit;
+    if (!is_moment(sum.get()) || sum.get() == column_type::date) return unsure::nothing;
+    return sum.has_several_moments() ? std::max(by_operands, unsure::zone) : by_operands;
 }
 
 static int rest_of_expression(std::uint32_t mode) {
     result_type type(shape.type);
     column_type compared = column_type::none;  // with what is read now
-    bool has_unknown_number = is_unknown_number(), is_off_by_zone = false;
+    unsure by_operands = left_by_operand();
+    bool is_off_by_zone = false;
     for (;;) {
         const bool ends_range = flags() & ex_between;
         const value_shape value = shape;  // an AND forgets it
@@ -416,7 +419,7 @@ static int rest_of_expression(std::uint32_t mode) {
             const bool is_compared = (mode & em_compared) && operation != kw_in;
             if (is_told && operation == 0) shape.about = unsure::unit;
             if (!ends_range) compared = is_compared && !is_told ? value.type : column_type::none;
-            has_unknown_number = false;
+            by_operands = unsure::nothing;
         }
         if (next != step::more) return next == step::failed;
         const column_type before = shape.type;
@@ -426,12 +429,12 @@ static int rest_of_expression(std::uint32_t mode) {
         is_off_by_zone = operation == kw_minus && shape.about == unsure::nothing && before != shape.type &&
                          has_date_and_time(before) && has_date_and_time(shape.type) &&
                          !(began_with_clock && reads_clock());
-        has_unknown_number |= is_unknown_number();
+        by_operands = std::max(by_operands, left_by_operand());
         type.add(operation, shape.type);
         const column_type of_operand = std::exchange(shape.type, type.get());
         if (of_operand != shape.type) shape.subject = shape.type;
         shape.ints = std::max(shape.ints, type.digits());
-        shape.about = std::max(shape.about, left_by(operation, shape.type, has_unknown_number));
+        if (is_arithmetic(operation)) shape.about = std::max(shape.about, left_by(type, by_operands));
     }
 }
 

@@ -49,8 +49,8 @@ int condition_chain(code_link& chain);
 int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-byte operand
 
 // Why a moment of one type is no value for another, or null.
-const char* unit_fault(column_type a, column_type b);
-// Warns of that, or that a DATE-TIME and a LOCAL-DATE-TIME differ, and is true then. One has the name.
+const char* moment_fault(column_type a, column_type b, unsure about);
+// Warns of that, and is true then. One of the two has the name.
 bool check_moments(column_type a, column_type b, std::string_view name, unsure about = unsure::nothing);
 
 // The link of the only operation in a chain when that pushes a literal, else 0.

@@ -10,6 +10,8 @@ class result_type {
 
     void add(word_id operation, column_type operand) {
         note(operand);
+        const bool is_factor = operation == kw_star || operation == kw_slash || operation == kw_percent;
+        has_scaled |= is_factor && (is_moment(term) || is_moment(operand));
         switch (operation) {
             case kw_plus:
             case kw_minus:
@@ -30,6 +32,11 @@ class result_type {
     // Days beside seconds make neither a date nor a moment.
     bool mixes_units() const { return has_days && has_seconds; }
 
+    // Then days may have become seconds.
+    bool has_scaled_moment() const { return has_scaled; }
+    // Like a local time to which the time zone is added, as system-time - gmt.
+    bool has_several_moments() const { return date_times > 1; }
+
     // The least that the number of days or seconds takes, which a date shows in another way.
     int digits() const {
         constexpr int of_days = 5, of_seconds = 10;
@@ -41,6 +48,7 @@ class result_type {
     static bool counts(column_type type) { return type == column_type::date || has_date_and_time(type); }
     void note(column_type type) {
         if (type != column_type::numeric) (counts(type) ? date : other) = type;
+        date_times += has_date_and_time(type);
         has_days |= type == column_type::date;
         has_seconds |= has_date_and_time(type) || type == column_type::time;
     }
@@ -48,5 +56,6 @@ class result_type {
     column_type date = column_type::numeric, other = column_type::numeric;  // the last of each
     column_type term;                                                       // the product read last
     int dates = 0, sign = 1;  // before it: those added, less those taken away
-    bool has_days = false, has_seconds = false;
+    int date_times = 0;
+    bool has_days = false, has_seconds = false, has_scaled = false;
 };

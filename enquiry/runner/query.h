@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "compiler/expressions/expressions.h"
 #include "compiler/output/emission.h"
 #include "dbaccess/object_info.h"
 #include "enquiry/common/extract.h"
@@ -59,6 +60,7 @@ struct query_field : xtr_column {
     std::uint32_t ring = 0;               // the same for all fields that have one value in every selected row
 
     bool is_calculated = false;
+    unsure about = unsure::nothing;  // its value, if that is a moment
     code_link expression = 0;
     bool has_aggregate = false;
     std::vector<std::size_t> inputs;  // that its value is made from

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "compiler/clauses.h"
 #include "compiler/definitions/name_checks.h"
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/evaluator.h"
@@ -123,6 +124,7 @@ static bool read_assignment(assignment& set, set_kind kind) {
     if (is_new && !(set.combine && shape.alpha())) newfield(target);
     if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
     if (shape.alpha()) make_room(target, set.value.chain);
+    const reports_behind place;
     if (!is_new && !set.combine) check_moments(target.shown.type, shape.type, target.name, shape.about);
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }

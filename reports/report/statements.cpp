@@ -52,7 +52,7 @@ static bool get_operator(assignment& set) {
 
 // A value of the field's kind. False after an error, and the statement is skipped.
 static bool get_value_for(const rpt_column& field, code_link& chain) {
-    if (value_chain(chain) != 0) return nextstat() == 0;
+    if (value_chain(chain, field.type) != 0) return nextstat() == 0;
     const reports_behind place;
     if (shape.alpha() == is_numeric(field.desc)) outerr(ce_mixed_operands);
     return true;

@@ -64,8 +64,11 @@ says 'select slot from moments where stamp - system-time < 30' "differ by the ti
 says 'select slot from moments where today - stamp < 30' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 gives 'select slot from moments where stamp > (today - 25567) * 86400' 0
 gives 'select slot from moments where month(stamp / 86400 + 25567) = 13' 0
-says 'update moments set stamp = system-time where slot > 99' "differ by the time zone - 'stamp'/0"
-says 'update moments set stamp = date-time(today, 8:00, false) where slot > 99' "differ by the time zone - 'stamp'/0"
+says 'select slot from moments where stamp > system-time - 7 * 86400' "differ by the time zone - 'stamp'/0"
+says 'delete from moments where stamp > system-time' "differ by the time zone - 'stamp'/1"
+says 'update moments set stamp = date-time(today, 8:00, false) + 60' "differ by the time zone - 'stamp'/1"
+says 'insert into moments (stamp) select now = system-time from orders' "differ by the time zone - 'stamp'/1"
+gives 'select slot from moments where stamp + system-time - gmt > system-time and system-time - gmt < 86400' 0
 gives 'update moments set stamp = date-time(today, 8:00, true) where slot > 99' 0
 heeding='env TZ=Asia/Tokyo' gives 'select order-no date-time(ordered-on, 8:00, false) date-time(ordered-on, 8:00, true)
        format-pic(date-time(ordered-on, 8:00, true) + 60, "hh:mm") from orders where order-no = 1' \

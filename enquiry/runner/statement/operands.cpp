@@ -14,6 +14,7 @@
 
 static void widen_shape(const query_field& field) {
     shape.add_field(field.name, field.desc, field.type);
+    shape.about = std::max(shape.about, field.about);
 }
 
 static int check_place_of(const query_field& field) {

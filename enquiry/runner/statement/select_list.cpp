@@ -65,6 +65,7 @@ static const query_field* field_of_extreme(code_link chain) {
 static void take_shape(query_field& column) {
     constexpr int longest_text = fd_packed - 1;  // that a descriptor can tell
     column.type = column.dtype = shape.type;
+    column.about = shape.about;
     if (shape.numeric()) {
         constexpr int digits_of_seconds = 12;  // behind 2037, and below zero where an end isn't known yet
         const bool is_day_or_time = is_date_or_time(shape.type);  // their fields have no room for a sign

@@ -110,9 +110,8 @@ static int check_insert(const query_head& head) {
         const object_field& to = head.target_fields[i];
         if (is_numeric(to.desc) != is_numeric(head.selected[i]->desc))
             return err_msg("INSERTed field incompatible with SELECTed value", to.name);
-        const column_type given = head.selected[i]->type;
-        if (const char* const fault = unit_fault(to.type, given)) return err_msg(fault, to.name);
-        if (!head.selected[i]->is_calculated) check_moments(to.type, given, to.name);
+        const char* const fault = moment_fault(to.type, head.selected[i]->type, head.selected[i]->about);
+        if (fault) return err_msg(fault, to.name);
         if (to.occurs != head.selected[i]->occurs)
             return err_msg("INSERTed field has different OCCURS that SELECTed field", to.name);
         fit_to_target(*head.selected[i], to);
