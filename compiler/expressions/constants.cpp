@@ -202,7 +202,10 @@ static constant_value timestamp_constant(std::string_view text) {
     if (shape.type == column_type::date) return {.value = double(day), .desc = desc_date};
     if (shape.type == column_type::time) return {.value = double(seconds % seconds_per_day)};
     shape.type = column_type::local_date_time;
-    if (day <= day_of_1970) return {};
+    if (day <= day_of_1970) {
+        shape.about = std::max(shape.about, unsure::zone);  // the first moment in every one
+        return {};
+    }
     const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
     return {.value = double(since_1970), .is_local_timestamp = true};
 }

@@ -74,7 +74,7 @@ TEST_F(sql_server, answers_an_error_and_goes_on) {
         {"select cu_no from custs where date_time(cu_since, 0, 1) > cu_since",
          "ERROR  A DATE counts days, a DATE-TIME seconds - cu-since"},
         {"select cu_no from custs where date_time(cu_since, 0, 1) > system_time - 3600",
-         "ERROR  DATE-TIME and LOCAL-DATE-TIME differ by the time zone - cu-since"},
+         "ERROR  DATE-TIME and LOCAL-DATE-TIME differ by the time zone - 3600"},
         {"select (((no_such from custs", "ERROR  Field not defined - no-such"},
         {"select cu_no as cu_name from custs", "ERROR  Defined field is present in Object/s - cu-name"},
         {"select cu_name || 'x' from custs", "ERROR  Field not defined - ||"},
