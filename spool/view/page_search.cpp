@@ -67,10 +67,12 @@ static bool xml_parse_search_text(xml_search_term_def& term, std::string_view& t
 // --- pages
 
 static std::string plain_text(std::string_view piece) {
-    std::string text(piece);
-    for (std::size_t at; (at = text.find(xml_hard_blank)) != text.npos;)
-        text.replace(at, xml_hard_blank.size(), " ");
-    return decode_references(text);
+    std::string text;
+    for (std::size_t at; (at = piece.find(xml_hard_blank)) != piece.npos;) {
+        text.append(piece.substr(0, at)) += ' ';
+        piece.remove_prefix(at + xml_hard_blank.size());
+    }
+    return decode_references(text.append(piece));
 }
 
 static int outcome_of(int order) {

@@ -44,3 +44,11 @@ TEST(page_search, finds_texts_and_values_and_refuses_what_is_malformed) {
     for (std::size_t cut = 0; cut < page.size(); ++cut)
         EXPECT_FALSE(xml_search_buf(*xml_parse_search("find=first,text=jones"), page.substr(0, cut)));
 }
+
+// Anybody can put such a line into a report. With each blank's work growing with the line, it took minutes.
+TEST(page_search, is_not_delayed_by_a_line_of_very_many_blanks) {
+    std::string blanks;
+    for (int i = 0; i < 200'000; ++i) blanks += "&#160;";
+    EXPECT_TRUE(
+        xml_search_buf(*xml_parse_search("find=first,text=' jones'"), "<text>" + blanks + "Jones</text>"));
+}
