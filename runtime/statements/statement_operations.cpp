@@ -191,7 +191,7 @@ static void clear_statement(const std::uint8_t* op) {
     const op_link from = get(op, op_area_operands::first);
     const bool refresh = refresh_needed(static_cast<op_link>(op - head));
     if (from == 0) return clr_data(scr->routine, refresh);
-    if (!begins_step_in_sight()) clear_area_statement(op, refresh);
+    if (!leaves_in_sight(op)) clear_area_statement(op, refresh);
 }
 
 bool refresh_needed(op_link operation) {

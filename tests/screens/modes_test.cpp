@@ -51,13 +51,15 @@ TEST(modes, step_through_the_file_and_find_by_key) {
 TEST(modes, keep_what_stands_below_the_fields_though_it_is_cleared_in_front_of_them) {
     const std::string below = "DISPLAY concat(\"below \", town) @ 6,5 ";
     const customers shop(
-        2, "SCREEN main PRIMARY cust ALLOW search entry correct remove DETAIL CLEAR LINES 6 TO 8 " + fields +
-               below + asks + " END-SCREEN");
+        2, "SCREEN main PRIMARY cust ALLOW search entry correct remove DETAIL CLEAR LINES 6 TO 8 "
+           "DISPLAY 'Please wait' @ 9,5 CLEAR LINES 9 TO 9 " +
+               fields + below + asks + " END-SCREEN");
     terminal user = shop.start();
     user.wait_for("below town10");
     for (const std::string& mode : {std::string("r"), "c" + finish}) {
         press(user, mode, question);
         EXPECT_EQ(user.line(5), "    below town10") << mode;
+        EXPECT_EQ(user.line(8), "") << mode;
         press(user, "n", "Remove");
     }
     press(user, "e", "Code?");

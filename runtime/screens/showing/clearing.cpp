@@ -162,12 +162,25 @@ void clear_area_statement(const std::uint8_t* op, int refresh) {
             flags & op_area_operands::what, (flags & op_area_operands::absolute) != 0, refresh);
 }
 
-bool begins_step_in_sight() {
+// Such as "Please wait", which the CLEAR is to take away again.
+static bool has_just_drawn_between(op_link from, op_link to) {
+    const std::uint32_t one = table_get(from, coord_rec::row), other = table_get(to, coord_rec::row);
+    const double first = in_window(screen_row(one), 0).row, second = in_window(screen_row(other), 0).row;
+    return std::ranges::any_of(scr->window->fields, [&](const auto& field) {
+        const bool is_there = (one == 0 && other == 0) || (field->row_fp >= std::min(first, second) &&
+                                                           field->row_fp <= std::max(first, second));
+        return is_there && field->drawn_for == di_drawing_for;
+    });
+}
+
+bool leaves_in_sight(const std::uint8_t* clear) {
     const step_record* const step = running_step;
     if (!step || step->frame != scr || only_enters(step->mode_flags) || has_review(scr->routine))
         return false;
     const op_link detail = table_get(scr->routine, screen_rec::s_detail);
-    if (step->progress->runs_from != detail) return false;
+    if (step->progress->runs_from != detail ||
+        has_just_drawn_between(get(clear, op_area_operands::first), get(clear, op_area_operands::second)))
+        return false;
     for (const auto operation : table_list(prg->table, detail, op_record::next))
         if (is_input_operation(table_get(operation, op_record::code))) return true;
     return false;
