@@ -204,6 +204,38 @@ static bool fetch_record(sel_state& select, const row_id& wanted) {
     return false;
 }
 
+namespace {
+
+struct key_value {
+    const sel_object* object;
+    int offset, place;  // in its record and in the row
+    std::vector<std::uint8_t> value;
+};
+
+}  // namespace
+
+// Of the objects whose whole first key stands in the row.
+static std::vector<key_value> keys_in_fields(const sel_state& select) {
+    std::vector<key_value> keys;
+    for (const sel_object* const object : select.objects) {
+        const object_layout& layout = object->info->layout;
+        if (layout.keys.empty()) continue;
+        std::vector<key_value> key;
+        for (const object_key_part& part : layout.keys.front().parts) {
+            const sel_item* const item = obj_item_for_field(*object, part.field);
+            const object_field* const field = layout.find(part.field);
+            if (!field || !(object->whole_record || (item && is_result_column(*item)))) break;
+            const std::uint8_t* const value = sel_hooks.field_addr(nullptr, part.field, 0, layout.link);
+            key.push_back({object,
+                           field->offset,
+                           object->whole_record ? object->record_place + field->offset : item->place,
+                           {value, value + field->width()}});
+        }
+        if (key.size() == layout.keys.front().parts.size()) std::ranges::move(key, std::back_inserter(keys));
+    }
+    return keys;
+}
+
 // The next fetch goes on behind the values in the fields.
 static int give_up_key(sel_state& select, int leading_parts) {
     select.flags |= sel_inexact;
@@ -252,12 +284,28 @@ static int find_group(sel_state& select, bool user_filter) {
     return 0;
 }
 
+static bool has_keys(const sel_state& select, const std::vector<key_value>& keys) {
+    return std::ranges::all_of(keys, [&](const key_value& key) {
+        return std::ranges::equal(key.value, std::span(select.row + key.place, key.value.size()));
+    });
+}
+
+// Among rows of equal values in the order, the one with the keys in the fields.
+static int find_same_row(sel_state& select, bool user_filter) {
+    const std::vector<key_value> keys = keys_in_fields(select);
+    if (!keys.empty() && !select.order.empty())
+        for (int result = fetch_at_key(select); result == 0 && row_has_key(select); result = fetch_on(select))
+            if (has_keys(select, keys)) return show_found_row(select, user_filter);
+    return find_key(select, user_filter);
+}
+
 int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) {
     if (toggle) return find_nearest(*select, user_filter);
     select->flags &= ~(sel_reverse | sel_inexact);
     if (to_current && select->has(sel_grouped) && !select->has(sel_sort_built))
         return find_group(*select, user_filter);
-    if (!to_current || !can_return_to_record(*select)) return find_key(*select, user_filter);
+    if (!to_current) return find_key(*select, user_filter);
+    if (!can_return_to_record(*select)) return find_same_row(*select, user_filter);
 
     // An object without a current record stands before the one that takes its place, as after a DELETE. After
     // an INSERT it stands on the new one, which the fields may still hold.
@@ -280,45 +328,48 @@ int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) 
                                           : find_key(*select, user_filter);
 }
 
-namespace {
-
-struct key_value {
-    int place;  // in the row
-    std::vector<std::uint8_t> value;
-};
-
-}  // namespace
-
-// Of the objects whose whole first key stands in the row.
-static std::vector<key_value> keys_in_fields(const sel_state& select) {
-    std::vector<key_value> keys;
-    for (const sel_object* const object : select.objects) {
-        const object_layout& layout = object->info->layout;
-        if (layout.keys.empty()) continue;
-        std::vector<key_value> key;
-        for (const object_key_part& part : layout.keys.front().parts) {
-            const sel_item* const item = obj_item_for_field(*object, part.field);
-            const object_field* const field = layout.find(part.field);
-            if (!field || !(object->whole_record || (item && is_result_column(*item)))) break;
-            const std::uint8_t* const value = sel_hooks.field_addr(nullptr, part.field, 0, layout.link);
-            key.push_back({object->whole_record ? object->record_place + field->offset : item->place,
-                           {value, value + field->width()}});
-        }
-        if (key.size() == layout.keys.front().parts.size()) std::ranges::move(key, std::back_inserter(keys));
-    }
-    return keys;
+// The values by which a row's record is sorted now go into the fields. Not where another one has taken its
+// number in the file.
+static bool take_order_of(sel_state& select, const row_id& record, const std::vector<key_value>& keys) {
+    const sel_object& first = first_object(select);
+    isrowid = record;
+    if (rowid_is_null(record) || set_rowid(*first.info, 0, false) != 0 ||
+        reread(*first.info, 0, altrec.data()) != 0)
+        return false;
+    for (const key_value& key : keys)
+        if (key.object == &first &&
+            !std::ranges::equal(
+                key.value, std::span(altrec).subspan(static_cast<std::size_t>(key.offset), key.value.size())))
+            return false;
+    for (const sel_item* const item : select.order)
+        if (item->object == &first)
+            std::memcpy(program_value(*item), altrec.data() + item->field.offset, item->field.width());
+    return true;
 }
 
-int sel_find_moved(sel_state* select) {
-    if (!select->has(sel_sort_built) || can_return_to_record(*select)) return -1;
-    const std::vector<key_value> keys = keys_in_fields(*select);
-    if (keys.empty() || sel_restart(select, false) != 0) return -1;
-    const auto has_value = [&](const key_value& key) {
-        return std::ranges::equal(key.value, std::span(select->row + key.place, key.value.size()));
-    };
+static int find_in_sort(sel_state& select, const std::vector<key_value>& keys) {
+    if (sel_restart(&select, false) != 0) return -1;
     do
-        if (sel_fetch(select, sel_next) != 0) return -1;
-    while (!std::ranges::all_of(keys, has_value));
-    sel_mv_fields(select);
+        if (sel_fetch(&select, sel_next) != 0) return -1;
+    while (!has_keys(select, keys));
+    sel_mv_fields(&select);
     return sel_hooks.user_filter() ? 0 : -1;
+}
+
+int sel_find_again(sel_state* select) {
+    const std::vector<key_value> keys = keys_in_fields(*select);
+    if (keys.empty() || select->has(sel_grouped)) return sel_find(select, false, true, true);
+    const sel_object& first = first_object(*select);
+    const bool by_record = can_return_to_record(*select);
+    const row_id record = !by_record                   ? first.row_record
+                          : has_no_record(*first.info) ? row_id{}
+                                                       : first.info->rowid;
+    const bool found = sel_find(select, false, true, true) == 0;
+    if (found && has_keys(*select, keys)) return 0;
+    if (select->has(sel_sort_built) && !by_record) {
+        if (find_in_sort(*select, keys) == 0) return 0;
+    } else if (take_order_of(*select, record, keys)) {
+        return sel_find(select, false, true, true);
+    }
+    return found ? sel_find(select, false, true, true) : -1;
 }

@@ -140,9 +140,9 @@ int sel_position(sel_state* select, int leading_parts = sel_whole_key);
 int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter);
 // The first row that has the values of so many leading fields of the order; else as `sel_find`.
 int sel_find_leading(sel_state* select, int leading_parts, bool user_filter);
-// In sorted rows that stand for no record: the one with the keys in the fields, wherever a change of its
-// other values has put it. 0 with the row in the fields, or -1.
-int sel_find_moved(sel_state* select);
+// After a restart: the row that the fields hold, also where a change of its other values has put it
+// elsewhere.
+int sel_find_again(sel_state* select);
 void sel_restart_si(std::uint32_t object, sel_state* select);  // after a mode
 void sel_reset_log(std::uint32_t object, sel_state* select);   // after a back-out; `select` may be null
 row_id sel_rowid(const sel_state* select);                     // of the row; null unless `sel_rowid_mode`

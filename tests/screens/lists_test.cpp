@@ -199,7 +199,9 @@ TEST(lists, stay_on_a_row_that_a_new_selection_puts_elsewhere) {
         {"code, town FROM cust WHERE town < :most ORDER BY town", "zz", "10 30 40 >20"},
         {"code, town FROM cust WHERE town < :most ORDER BY town", "u", ">10 30 40 -"},
         {"* FROM cust, others WHERE others.code = cust.code AND cust.town < :most ORDER BY others.town", "zz",
-         "10 30 40 >20"}};
+         "10 30 40 >20"},
+        {"code, credit FROM cust WHERE town < :most ORDER BY credit", "zz", "10 30 40 >20"},
+        {"* FROM cust WHERE town < :most ORDER BY credit", "zz", "10 30 40 >20"}};
     for (const auto& test : cases) {
         const customers shop(4, R"(
             OBJECT others LIKE cust NO-JOINS
@@ -213,7 +215,8 @@ TEST(lists, stay_on_a_row_that_a_new_selection_puts_elsewhere) {
             DETAIL ACCEPT code @ 3,3
             CONFIRM AUTO
                 IF SCREEN-MODE = put-last
-                    GET others KEY IS code LOCK  SET others.town = "z"  UPDATE others
+                    GET others KEY IS code LOCK  SET others.town = "z"  SET others.credit = 9
+                    UPDATE others
                     RE-SELECT
                 END-IF
             END-CONFIRM END-SCREEN)");
