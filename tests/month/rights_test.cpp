@@ -2287,7 +2287,7 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
           SET words = word
           INSERT notes
         END-PROCEDURE)";
-    for (const std::string name : {"shared", "hers", "2027/bills"})
+    for (const std::string name : {"shared", "hers", "last/bills", "2027/bills"})
         site().write_file("../programs/add_" + name.substr(0, 4) + ".spl", notes + name + rest);
     const std::string bashrc = "alias ll=ls\n", whole = "status 0";
     site().write_file("../programs/half.spl", R"(
@@ -2299,8 +2299,11 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
           ACCEPT words @ 3,10 TITLE "Waiting"
         END-PROCEDURE)");
     site().as("carl", R"(echo 'alias ll=ls' > ~/.bashrc; : > ../log/books; rm -f notes.*
-        cd ../programs; zorcmp -ln half || exit; for name in shar hers 2027; do zorcmp -ln add_$name || exit; done)");
-    site().as("carl", "zorspl -b 0 add_shar first");
+        cd ../programs; zorcmp -ln half || exit; for name in shar hers last 2027; do zorcmp -ln add_$name || exit; done)");
+    // A folder of the database is one itself, with the same log.
+    site().as("carl",
+              "zorspl -b 0 add_shar first; mkdir -m 2770 last; cp .zor_db last; "
+              "zorspl -b 0 add_last first");
     site().as(
         "ann",
         "zorspl -b 0 add_hers first; mkdir -m 2750 letters; echo mine > letters/text; chmod 600 letters/*");
@@ -2343,9 +2346,9 @@ open('text', 'w')
     }
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
 
-    site().as("carl", "zorspl -b 0 add_shar second");
+    site().as("carl", "zorspl -b 0 add_shar second; zorspl -b 0 add_last second");
     site().as("ann", "zorspl -b 0 add_hers second; mkdir -m 2770 2027; zorspl -b 0 add_2027 new");
-    const std::string records = "cat shared.dat hers.dat 2027/bills.dat | tr -d '\\0'",
+    const std::string records = "cat shared.dat hers.dat last/bills.dat 2027/bills.dat | tr -d '\\0'",
                       records_before = site().run(records);
     {
         terminal ann = site().at_terminal("ann", "zorspl waits");
@@ -2379,7 +2382,7 @@ open('text', 'w')
     }
     site().run(
         "cd \"$TALVEN\"; mv log/books.2026 log/books; rm -r data.2* backup; cd data; rm -r sh.dat pipe.dat "
-        "x.dat long.dat sub letters shared.* "
+        "x.dat long.dat sub last letters shared.* "
         "hers.*");
     site().as("carl", ": > ../log/books");
 }
