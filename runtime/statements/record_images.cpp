@@ -5,6 +5,7 @@
 #include "lib/table/operations.h"
 #include "lib/values/stored_values.h"
 #include "runtime/field_addressing.h"
+#include "runtime/select/row_keeper.h"
 #include "runtime/statements/statements.h"
 
 static bool is_listed(op_link list, op_link field) {
@@ -47,10 +48,15 @@ static void copy_back(object_info& object, const std::vector<std::uint8_t>& imag
                });
 }
 
+// To the loops and steps around it that is one more read: a total's record made empty in front of its group
+// leaves the group its values.
 void init_record(op_link link, op_link leaving) {
     object_info& object = object_at(link);
+    const std::uint8_t* const record = object.record();
+    const std::vector<std::uint8_t> before(record, record + object.layout.record_size);
     initialise(object, leaving, false);
-    copy_assigned(object);
+    row_keeper::note_read(record, before.size(), record, before.data());
+    copyout(object);
 }
 
 void save_record(op_link link, std::uint16_t push) {
