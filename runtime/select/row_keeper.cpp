@@ -53,7 +53,10 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
             const std::uint8_t *const old = before + (own - place), *const now = value + (own - place);
             if (!field.was_read && std::memcmp(old, now, length) == 0) continue;  // as most often
             const bool holds_read = field.was_read && std::memcmp(old, field.read.data(), length) == 0;
-            if (is_renewed && !holds_read) continue;
+            if (is_renewed && !holds_read) {
+                if (field.was_read) field.was_read = std::memcmp(now, field.before.data(), length) != 0;
+                continue;
+            }
             if (!holds_read) field.before.assign(old, old + length);
             field.read.assign(now, now + length);
             field.was_read = std::memcmp(now, field.before.data(), length) != 0;

@@ -50,30 +50,36 @@ static void copy_back(object_info& object, const std::vector<std::uint8_t>& imag
 
 // To the loops and steps around it that is one more read: a total's record made empty in front of its group
 // leaves the group its values.
+static void note_change(object_info& object, const std::vector<std::uint8_t>& before) {
+    row_keeper::note_read(object.record(), before.size(), object.record(), before.data());
+    copyout(object);
+}
+
+static std::vector<std::uint8_t> image_of(object_info& object) {
+    return {object.record(), object.record() + object.layout.record_size};
+}
+
 void init_record(op_link link, op_link leaving) {
     object_info& object = object_at(link);
-    const std::uint8_t* const record = object.record();
-    const std::vector<std::uint8_t> before(record, record + object.layout.record_size);
+    const std::vector<std::uint8_t> before = image_of(object);
     initialise(object, leaving, false);
-    row_keeper::note_read(record, before.size(), record, before.data());
-    copyout(object);
+    note_change(object, before);
 }
 
 void save_record(op_link link, std::uint16_t push) {
     object_info& object = object_at(link);
-    const std::uint8_t* const record = object.record();
-    std::vector<std::uint8_t>& image = push ? object.pushed_images.emplace_back() : object.saved_image;
-    image.assign(record, record + object.layout.record_size);
+    (push ? object.pushed_images.emplace_back() : object.saved_image) = image_of(object);
 }
 
 void rest_record(op_link link, op_link fields, std::uint16_t flags) {
     object_info& object = object_at(link);
     const bool pushed = (flags & op_object_operands::pushed) != 0;
     const bool has_image = pushed ? !object.pushed_images.empty() : !object.saved_image.empty();
+    const std::vector<std::uint8_t> before = image_of(object);
     if (has_image)
         copy_back(object, pushed ? object.pushed_images.back() : object.saved_image, fields, flags);
     else
         initialise(object, fields, (flags & op_object_operands::listed_fields) != 0);
-    copy_assigned(object);
+    row_keeper::renew([&] { note_change(object, before); });
     if (pushed && has_image) object.pushed_images.pop_back();
 }

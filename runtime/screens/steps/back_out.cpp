@@ -158,7 +158,7 @@ void put_back_fields_found(op_link routine) {
     if (!has_found_fields()) return;
     object_info& object = *primary_object(routine);
     std::ranges::copy(fields_found.values, object.record());
-    copy_assigned(object);
+    row_keeper::renew([&] { copyout(object); });
 }
 
 // Where they send the user back to a field, he goes on with what he has entered, not with what they have
