@@ -122,6 +122,13 @@ enum : std::uint32_t {
 // object_info::lock_state
 inline constexpr std::int16_t lock_record = 0x1, lock_application = 0x2, lock_file = 0x4;
 
+// What SAVE or PUSH has kept: the values, and what the interpreter's loops know of them.
+struct row_notes;
+struct record_image {
+    std::vector<std::uint8_t> values{};
+    std::shared_ptr<const row_notes> notes{};
+};
+
 struct object_info {
     db_program* program = nullptr;
     object_layout layout;
@@ -188,8 +195,8 @@ struct object_info {
     // The interpreter's own, for one object. The first is freed when the file is closed.
     std::vector<std::uint8_t> quick_links_key;
     std::int16_t quick_links = 0;
-    std::vector<std::uint8_t> saved_image;
-    std::vector<std::vector<std::uint8_t>> pushed_images;
+    record_image saved_image;
+    std::vector<record_image> pushed_images;
 
     std::uint8_t* record() const;  // the object's buffer in the data area
 };

@@ -7,6 +7,7 @@
 
 row_keeper* row_keeper::innermost = nullptr;
 bool row_keeper::is_renewed = false;
+unsigned row_keeper::rows = 0;
 
 static const std::uint8_t* own_place(const row_fields::row_field& field) {
     return field.places.front();
@@ -25,6 +26,7 @@ void row_keeper::start(const row_fields& of_row) {
     row = &of_row;
     reads.clear();
     any_read = false;
+    row_number = ++rows;
 }
 
 row_keeper::~row_keeper() {
@@ -53,10 +55,7 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
             const std::uint8_t *const old = before + (own - place), *const now = value + (own - place);
             if (!field.was_read && std::memcmp(old, now, length) == 0) continue;  // as most often
             const bool holds_read = field.was_read && std::memcmp(old, field.read.data(), length) == 0;
-            if (is_renewed && !holds_read) {
-                if (field.was_read) field.was_read = std::memcmp(now, field.before.data(), length) != 0;
-                continue;
-            }
+            if (is_renewed && !holds_read) continue;
             if (!holds_read) field.before.assign(old, old + length);
             field.read.assign(now, now + length);
             field.was_read = std::memcmp(now, field.before.data(), length) != 0;
@@ -76,4 +75,28 @@ void row_keeper::take_back_reads() {
         }
     });
     forget_reads();
+}
+
+std::shared_ptr<const row_notes> row_keeper::notes() {
+    if (!innermost) return nullptr;
+    const auto notes = std::make_shared<row_notes>();
+    for (const row_keeper* keeper = innermost; keeper; keeper = keeper->outer)
+        notes->rows.push_back(
+            {keeper->row_number, keeper->any_read ? keeper->reads : std::vector<field_read>()});
+    return notes;
+}
+
+void row_keeper::put_back_notes(const row_notes& notes, const std::uint8_t* place, std::size_t size) {
+    const auto is_put_back = [&](const std::uint8_t* at) { return at >= place && at < place + size; };
+    for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer) {
+        const auto known = std::ranges::find(notes.rows, keeper->row_number, &row_notes::of_row::number);
+        if (known == notes.rows.end()) continue;
+        const std::vector<row_fields::row_field>& fields = keeper->row->fields;
+        keeper->reads.resize(fields.size());
+        for (std::size_t i = 0; i < fields.size(); ++i) {
+            if (std::ranges::none_of(fields[i].places, is_put_back)) continue;
+            keeper->reads[i] = known->reads.empty() ? field_read() : known->reads[i];
+            keeper->any_read |= keeper->reads[i].was_read;
+        }
+    }
 }

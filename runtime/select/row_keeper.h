@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "lib/scoped_value.h"
@@ -19,6 +20,21 @@ struct row_fields {
     const std::uint8_t *first = nullptr, *end = nullptr;  // between these lie their own places
 
     void add(std::vector<std::uint8_t*> places, std::size_t size);
+};
+
+// Of a row's field, into which another record may have come.
+struct field_read {
+    bool was_read = false;
+    std::vector<std::uint8_t> before{}, read{};
+};
+
+// What is known of the fields of all loops when a program saves a record.
+struct row_notes {
+    struct of_row {
+        unsigned number;
+        std::vector<field_read> reads;  // none: nothing was read
+    };
+    std::vector<of_row> rows{};
 };
 
 class row_keeper {
@@ -39,6 +55,7 @@ class row_keeper {
     template <typename Put>
     void show_row(Put put) {  // that of the sections from now on
         show(put);
+        row_number = ++rows;
         if (any_read) forget_reads();
     }
     void put_back() {  // before each section
@@ -57,18 +74,21 @@ class row_keeper {
     static void note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                           const std::uint8_t* before = nullptr);
 
+    // A saved record comes back with what was known of its fields: whether they held the row's values, others
+    // that the program had assigned, or another record's. In a later row it counts as assigned.
+    static std::shared_ptr<const row_notes> notes();  // null outside of loops
+    static void put_back_notes(const row_notes& notes, const std::uint8_t* place, std::size_t size);
+
   private:
-    struct field_read {
-        bool was_read = false;
-        std::vector<std::uint8_t> before{}, read{};
-    };
     void forget_reads();
     void take_back_reads();
 
     static row_keeper* innermost;
     static bool is_renewed;
+    static unsigned rows;  // so far, of all loops
     row_keeper* outer = nullptr;
     bool is_paused = false, any_read = false;
+    unsigned row_number = 0;
     const row_fields* row = nullptr;
     std::vector<field_read> reads;  // of the row's fields; none before the first
 };

@@ -14,8 +14,8 @@ static bool is_listed(op_link list, op_link field) {
     return false;
 }
 
-static void make_empty(object_info& object, const object_field& field) {
-    set_null_val(object.record() + field.offset, field.desc, field.type, field.occurs);
+static std::vector<std::uint8_t> as_in_fields(const object_info& object) {
+    return {object.record(), object.record() + object.layout.record_size};
 }
 
 // Applies a change to the listed fields, or to all others.
@@ -30,56 +30,47 @@ static void for_fields(const object_info& object, op_link list, bool listed, Cha
     }
 }
 
-static void initialise(object_info& object, op_link list, bool listed) {
-    for_fields(object, list, listed, [&](const object_field& field) { make_empty(object, field); });
-}
-
-static void copy_back(object_info& object, const std::vector<std::uint8_t>& image, op_link list,
-                      std::uint16_t flags) {
-    if (list == 0) {
-        if (!(flags & op_object_operands::leaving_all))
-            std::memcpy(object.record(), image.data(), image.size());
-        return;
-    }
-    for_fields(object, list, (flags & op_object_operands::listed_fields) != 0,
-               [&](const object_field& field) {
-                   std::memcpy(object.record() + field.offset, image.data() + field.offset,
-                               static_cast<std::size_t>(field.width()));
-               });
+static void copy_back(object_info& object, const record_image& image, op_link list, std::uint16_t flags) {
+    const auto copy = [&](int offset, std::size_t size) {
+        std::uint8_t* const to = object.record() + offset;
+        std::memcpy(to, image.values.data() + offset, size);
+        if (image.notes) row_keeper::put_back_notes(*image.notes, to, size);
+    };
+    if (list != 0)
+        for_fields(object, list, (flags & op_object_operands::listed_fields) != 0,
+                   [&](const object_field& field) { copy(field.offset, field.width()); });
+    else if (!(flags & op_object_operands::leaving_all))
+        copy(0, image.values.size());
+    copy_assigned(object);
 }
 
 // To the loops and steps around it that is one more read: a total's record made empty in front of its group
 // leaves the group its values.
-static void note_change(object_info& object, const std::vector<std::uint8_t>& before) {
+static void make_empty(object_info& object, op_link list, bool listed) {
+    const std::vector<std::uint8_t> before = as_in_fields(object);
+    for_fields(object, list, listed, [&](const object_field& field) {
+        set_null_val(object.record() + field.offset, field.desc, field.type, field.occurs);
+    });
     row_keeper::note_read(object.record(), before.size(), object.record(), before.data());
     copyout(object);
 }
 
-static std::vector<std::uint8_t> image_of(object_info& object) {
-    return {object.record(), object.record() + object.layout.record_size};
-}
-
 void init_record(op_link link, op_link leaving) {
-    object_info& object = object_at(link);
-    const std::vector<std::uint8_t> before = image_of(object);
-    initialise(object, leaving, false);
-    note_change(object, before);
+    make_empty(object_at(link), leaving, false);
 }
 
 void save_record(op_link link, std::uint16_t push) {
     object_info& object = object_at(link);
-    (push ? object.pushed_images.emplace_back() : object.saved_image) = image_of(object);
+    record_image& image = push ? object.pushed_images.emplace_back() : object.saved_image;
+    image.values = as_in_fields(object);
+    image.notes = row_keeper::notes();
 }
 
 void rest_record(op_link link, op_link fields, std::uint16_t flags) {
     object_info& object = object_at(link);
     const bool pushed = (flags & op_object_operands::pushed) != 0;
-    const bool has_image = pushed ? !object.pushed_images.empty() : !object.saved_image.empty();
-    const std::vector<std::uint8_t> before = image_of(object);
-    if (has_image)
-        copy_back(object, pushed ? object.pushed_images.back() : object.saved_image, fields, flags);
-    else
-        initialise(object, fields, (flags & op_object_operands::listed_fields) != 0);
-    row_keeper::renew([&] { note_change(object, before); });
-    if (pushed && has_image) object.pushed_images.pop_back();
+    if (pushed ? object.pushed_images.empty() : object.saved_image.values.empty())
+        return make_empty(object, fields, (flags & op_object_operands::listed_fields) != 0);
+    copy_back(object, pushed ? object.pushed_images.back() : object.saved_image, fields, flags);
+    if (pushed) object.pushed_images.pop_back();
 }

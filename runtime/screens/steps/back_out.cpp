@@ -151,14 +151,16 @@ callers_fields fields_before_entry(op_link routine) {
     const bool is_for_new_record =
         object && scr->selection && scr->own_modes.size() == 1 && !has_current_row(routine);
     if (!is_for_new_record) return {};
-    return {scr, {object->record(), object->record() + object->layout.record_size}};
+    return {scr, {{object->record(), object->record() + object->layout.record_size}, row_keeper::notes()}};
 }
 
 void put_back_fields_found(op_link routine) {
     if (!has_found_fields()) return;
     object_info& object = *primary_object(routine);
-    std::ranges::copy(fields_found.values, object.record());
-    row_keeper::renew([&] { copyout(object); });
+    const record_image& found = fields_found.image;
+    std::ranges::copy(found.values, object.record());
+    if (found.notes) row_keeper::put_back_notes(*found.notes, object.record(), found.values.size());
+    copy_assigned(object);
 }
 
 // Where they send the user back to a field, he goes on with what he has entered, not with what they have
@@ -182,7 +184,7 @@ walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& s
     for (const object_field& field : object.layout.fields) {
         const auto assigned = std::span(record + field.offset, field.width());
         if (!std::ranges::equal(assigned, std::span(before).subspan(field.offset, field.width())))
-            std::ranges::copy(assigned, fields_found.values.begin() + field.offset);
+            std::ranges::copy(assigned, fields_found.image.values.begin() + field.offset);
     }
     return stop;
 }

@@ -49,7 +49,7 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
 // none leaves them so: neither with what was typed nor with a neighbour's values.
 struct callers_fields {
     const scr_frame* frame = nullptr;  // none once the screen has a record
-    std::vector<std::uint8_t> values = {};
+    record_image image = {};
 };
 inline callers_fields fields_found;
 callers_fields fields_before_entry(op_link routine);
