@@ -113,7 +113,8 @@ const row_fields& fields_of_row(const object_info& object) {
         for (const object_field& field : object.layout.fields) {
             std::vector<std::uint8_t*> places;
             field_places(field.field, object.layout.link, places);
-            row.add(std::move(places), static_cast<std::size_t>(field.width()));
+            row.add(std::move(places), static_cast<std::size_t>(field.width()),
+                    static_cast<std::size_t>(field.size));
         }
     }
     return row;
@@ -123,7 +124,8 @@ const row_fields& fields_of_records() {
     row_fields& all = prg->records;
     if (all.fields.empty())
         for (const object_info& object : oi_tab)
-            for (const auto& field : fields_of_row(object).fields) all.add(field.places, field.size);
+            for (const auto& field : fields_of_row(object).fields)
+                all.add(field.places, field.size, field.element);
     return all;
 }
 

@@ -13,12 +13,12 @@ static const std::uint8_t* own_place(const row_fields::row_field& field) {
     return field.places.front();
 }
 
-void row_fields::add(std::vector<std::uint8_t*> places, std::size_t size) {
+void row_fields::add(std::vector<std::uint8_t*> places, std::size_t size, std::size_t element) {
     const std::uint8_t* const own = places.front();
     first = fields.empty() ? own : std::min(first, own);
     end = std::max(end, own + size);
     const auto behind = std::ranges::upper_bound(fields, own, std::less<>(), own_place);
-    fields.insert(behind, {.places = std::move(places), .size = size});
+    fields.insert(behind, {.places = std::move(places), .size = size, .element = element});
 }
 
 void row_keeper::start(const row_fields& of_row) {
@@ -38,6 +38,28 @@ void row_keeper::forget_reads() {
     for (field_read& field : reads) field.was_read = false;
 }
 
+void field_read::note(const std::uint8_t* old, const std::uint8_t* now, const row_fields::row_field& of,
+                      bool is_renewed) {
+    if (!was_read) {
+        if (is_renewed) return;
+        before.assign(old, old + of.size);
+        read.assign(now, now + of.size);
+        was_read = true;
+        return;
+    }
+    const bool is_whole = !is_renewed && std::memcmp(old, read.data(), of.size) == 0;  // as most often
+    const std::size_t length = is_whole ? of.size : of.element;
+    for (std::size_t at = 0; at < of.size; at += length) {
+        std::uint8_t *const kept = &before[at], *const known = &read[at];
+        const bool holds_read =
+            std::memcmp(kept, known, length) != 0 && std::memcmp(old + at, known, length) == 0;
+        if (is_renewed && !holds_read) continue;
+        if (!holds_read) std::memcpy(kept, old + at, length);
+        std::memcpy(known, now + at, length);
+    }
+    was_read = before != read;
+}
+
 void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                            const std::uint8_t* before) {
     if (!before) before = place;
@@ -54,12 +76,8 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
             field_read& field = keeper->reads[i];
             const std::uint8_t *const old = before + (own - place), *const now = value + (own - place);
             if (!field.was_read && std::memcmp(old, now, length) == 0) continue;  // as most often
-            const bool holds_read = field.was_read && std::memcmp(old, field.read.data(), length) == 0;
-            if (is_renewed && !holds_read) continue;
-            if (!holds_read) field.before.assign(old, old + length);
-            field.read.assign(now, now + length);
-            field.was_read = std::memcmp(now, field.before.data(), length) != 0;
-            keeper->any_read = true;
+            field.note(old, now, row.fields[i], is_renewed);
+            keeper->any_read |= field.was_read;
         }
     }
 }
@@ -68,10 +86,16 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
 void row_keeper::take_back_reads() {
     show([this] {
         for (std::size_t i = 0; i < reads.size(); ++i) {
-            const auto& [places, size] = row->fields[i];
-            if (!reads[i].was_read || std::memcmp(places.front(), reads[i].read.data(), size) != 0) continue;
-            note_read(places.front(), size, reads[i].before.data());
-            for (std::uint8_t* const place : places) std::memcpy(place, reads[i].before.data(), size);
+            if (!reads[i].was_read) continue;
+            const auto& [places, size, element] = row->fields[i];
+            const std::uint8_t *const now = places.front(), *const read = reads[i].read.data();
+            std::uint8_t* const before = reads[i].before.data();
+            for (std::size_t at = 0; at < size; at += element)  // what was assigned stays
+                if (std::memcmp(now + at, read + at, element) != 0)
+                    std::memcpy(before + at, now + at, element);
+            if (std::memcmp(now, before, size) == 0) continue;
+            note_read(now, size, before);
+            for (std::uint8_t* const place : places) std::memcpy(place, before, size);
         }
     });
     forget_reads();

@@ -14,18 +14,21 @@
 struct row_fields {
     struct row_field {
         std::vector<std::uint8_t*> places;
-        std::size_t size;
+        std::size_t size, element;  // of an array, each element counts by itself
     };
     std::vector<row_field> fields;                        // in the order of their own places
     const std::uint8_t *first = nullptr, *end = nullptr;  // between these lie their own places
 
-    void add(std::vector<std::uint8_t*> places, std::size_t size);
+    void add(std::vector<std::uint8_t*> places, std::size_t size, std::size_t element);
 };
 
-// Of a row's field, into which another record may have come.
+// Of a row's field, into which another record may have come. Elements that are equal in both weren't read.
 struct field_read {
     bool was_read = false;
     std::vector<std::uint8_t> before{}, read{};
+
+    void note(const std::uint8_t* old, const std::uint8_t* now, const row_fields::row_field& of,
+              bool is_renewed);
 };
 
 // What is known of the fields of all loops when a program saves a record.
