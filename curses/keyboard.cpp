@@ -216,7 +216,11 @@ static int typed_character(int lead) {
     const std::string bytes = take_character(lead);
     const bool in_utf8 = output_encoding() == character_output::data_is_utf8;
     const unsigned longest = in_utf8 ? 0x10FFFF : 0xFF;
-    const unsigned code = is_utf8(bytes) ? first_utf8_letter(bytes).code : 0;
+    const unsigned code = is_utf8(bytes) ? typed_letter(first_utf8_letter(bytes).code) : 0;
+    if (code == ' ') {
+        last_letter = code;
+        return ' ';
+    }
     if (const unsigned whole = composed_letter(last_letter, code); whole && whole <= longest) {
         std::string letter;
         append_utf8(letter, whole);

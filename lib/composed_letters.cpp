@@ -79,6 +79,11 @@ unsigned composed_letter(unsigned letter, unsigned mark) {
     return korean_syllable(letter, mark);
 }
 
+unsigned typed_letter(unsigned letter) {
+    if (letter == 0xA0 || letter == 0x202F) return ' ';
+    return letter == 0x200E || letter == 0x200F ? 0 : letter;
+}
+
 std::string composed_utf8(std::string_view text) {
     std::string composed;
     coded_letter last{};
@@ -89,9 +94,12 @@ std::string composed_utf8(std::string_view text) {
             const std::size_t size = composed.size();
             append_utf8(composed, whole);
             last = {whole, composed.size() - size};
-        } else {
+        } else if (const unsigned typed = typed_letter(next.code); typed == next.code) {
             composed += text.substr(0, next.bytes);
             last = next;
+        } else if (typed) {
+            append_utf8(composed, typed);
+            last = {typed, 1};
         }
         text.remove_prefix(next.bytes);
     }

@@ -7,4 +7,9 @@
 
 // The one letter for a letter and the mark behind it, by their codes in Unicode; 0 when there is none.
 unsigned composed_letter(unsigned letter, unsigned mark);
-std::string composed_utf8(std::string_view text);
+
+// Pasted text has marks that nobody sees or types: a blank that doesn't break is an ordinary one here, and
+// marks of direction give 0.
+unsigned typed_letter(unsigned letter);
+
+std::string composed_utf8(std::string_view text);  // with typed letters only

@@ -11,6 +11,7 @@ TEST(composed_letters, are_what_keyboards_write) {
         {"\u304B\u3099", "\u304C"},                                // Japanese
         {"\u1112\u1161\u11AB\u1100\u1173\u11AF", "\uD55C\uAE00"},  // Korean
         {"q\u0308 \u0308 \xFF", "q\u0308 \u0308 \xFF"},            // nothing to compose
+        {"Jean\u00A0Dupont\u202F!\u200E \u200F\u05E9", "Jean Dupont ! \u05E9"},
     };
     for (const auto& one : cases) EXPECT_EQ(composed_utf8(one.apart), one.composed);
 }

@@ -63,6 +63,7 @@ TEST(line_editor, edits) {
         {"é\t", "line 1 [é]", "éld"},
         {"5–9 €…’日\r", "line 10 [5-9 €...'?]", "5-9 €...'?"},  // near letters
         {"u\u0308x\r", "line 2 [üx]", "üxd"},                   // the accent comes by itself
+        {"a\u00A0b\r", "line 3 [a b]", "a b"},                  // as pasted from a web page
     };
     for (auto& one : cases) {
         form_on_screen user;
@@ -155,6 +156,7 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
         {"lq" + accent + rest, "line 5 [", "ld "},
         {"l\xFC\xB0\xE9x\r", "line 1 [x]", "xld "},      // a terminal that isn't in UTF-8
         {"lo" + accent + rest, "line 4 [öld]", "öld "},  // one letter, as from the keyboard
+        {"la\u00A0\u200Fb\r", "line 3 [a b]", "a b "},
         {"tx" + accent + backspace + insert + "o" + accent + rest, "text 20 [", "ne two"},
     };
     for (auto& one : cases) {
