@@ -110,15 +110,15 @@ static void enter_first_directory(const std::string& directory) {
     if (begun) io_cisam({.op = io_op::begin});
 }
 
-// The client has expanded what its program says of variables; what is left belongs to the name.
-static std::string get_path(std::string_view name) {
-    if (!name.starts_with('/') && !_zor_cwd.empty()) {
-        server_state.get_first_directory = false;
-        return std::filesystem::path(data_directory()).append(name).lexically_normal();
-    }
-    std::string path = std::filesystem::path(name).lexically_normal();
-    if (server_state.get_first_directory) {
-        server_state.get_first_directory = false;
+// Good in every folder, as the transaction log needs it. The client has expanded what its program says of
+// variables; what is left belongs to the name.
+static std::string whole_name(std::string_view name) {
+    return std::filesystem::path(data_directory()).append(name).lexically_normal();
+}
+
+static std::string name_to_open(std::string_view name) {
+    std::string path = whole_name(name);
+    if (std::exchange(server_state.get_first_directory, false) && name.starts_with('/')) {
         const std::string directory = path.substr(0, path.find_last_of("/\\"));
         if (!directory.empty()) enter_first_directory(directory);
     }
@@ -182,7 +182,7 @@ static void serve_open(const request& from, reply& to) {
         to.error = EMFILE;
         return;
     }
-    file.name = get_path(name);
+    file.name = name_to_open(name);
     if ((from.mode & mode_create) && is_refused_by_lock(file.name, file.type, to)) return;
     if (!(from.mode & mode_read_only)) file.folder = rule_beside(file.name, file.type, free_descriptor);
     const io_call call{.op = io_op::open,
@@ -395,9 +395,10 @@ static void serve_by_type(const request& from, reply& to) {
     net_reader payload = from.payload;
     io_answer answer;
     io_call call{.op = from.op, .answer = &answer};
-    if (from.op == io_op::erase || from.op == io_op::exists) call.path = payload.text();
-    if (!payload.good || (from.op == io_op::erase &&
-                          is_refused_by_lock(std::string(call.path), static_cast<char>(from.mode), to)))
+    std::string path;
+    if (from.op == io_op::erase || from.op == io_op::exists) call.path = path = whole_name(payload.text());
+    if (!payload.good ||
+        (from.op == io_op::erase && is_refused_by_lock(path, static_cast<char>(from.mode), to)))
         return;
     to.result = driver(call);
     if (from.op == io_op::erase && to.result == 0) mark_old_files();

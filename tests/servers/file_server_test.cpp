@@ -245,12 +245,18 @@ TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
     EXPECT_EQ(client.request(io_op::begin, 0), 0);
     EXPECT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
     EXPECT_EQ(client.request(io_op::commit, 0), 0);
+    client.request(io_op::close, 1);
+    ASSERT_EQ(client.open("list", 20, mode_create, 'T'), 1);
+    client.request(io_op::close, 1);
+    for (const auto& [type, name] : {std::pair('I', "cust"), std::pair('T', "./list")})
+        EXPECT_EQ(client.request(io_op::erase, 0, type, 0, name + std::string(1, '\0')), 0) << name;
 
     const std::string log = file_text(data / "log");
     const std::size_t path = (data / "cust").string().size() + 1;
     const std::pair<const char*, std::size_t> records[] = {
-        {"BU", 38 + path + 2}, {"FO", 24 + path}, {"FC", 24}, {"BW", 22},
-        {"FO", 24 + path},     {"IN", 48},        {"CW", 22}};
+        {"BU", 38 + path + 2}, {"FO", 24 + path}, {"FC", 24},       {"BW", 22},
+        {"FO", 24 + path},     {"IN", 48},        {"CW", 22},       {"FC", 24},
+        {"TB", 22 + path + 2}, {"ER", 22 + path}, {"TE", 22 + path}};  // whole names, for recovery
     std::size_t at = 0;
     for (const auto& [type, length] : records) {
         ASSERT_LE(at + length, log.size());
