@@ -53,11 +53,16 @@ static const std::string& stated_name(const object_info& object) {
     return object.name ? *object.name : object.layout.file;
 }
 
+std::string expanded_file_name(std::string_view stated) {
+    std::string path = swap_environ(stated);
+    if (path.starts_with(':')) path = ':' + path_without_dots(path.substr(1));  // of a file on this machine
+    return path;
+}
+
 static std::string given_name(const object_info& object) {
     const std::string& name = stated_name(object);
     if (name.empty()) return {};
-    std::string path = swap_environ(name);
-    if (path.starts_with(':')) path = ':' + path_without_dots(path.substr(1));  // of a file on this machine
+    std::string path = expanded_file_name(name);
     const char suffix = object.layout.suffix;
     if (!(object.o_flags & ob_no_suffix) && static_cast<unsigned char>(suffix) > ' ') path += suffix;
     return path;

@@ -13,6 +13,7 @@ std::uint8_t* scratch_record();
 // the program. Counts as a question: see plain_files.h.
 io_driver file_type_driver(object_info& object);
 io_mode obj_io_mode(const object_info& object);
+std::string expanded_file_name(std::string_view stated);  // without a version
 // The same for all objects on one file, whichever way their programs write its name.
 std::string file_identity(const object_info& object);
 // The file's name where it lies; notes in the object on which server that is.

@@ -1,9 +1,9 @@
 #include "dbutil/data_file.h"
 
-#include "lib/site/paths.h"
+#include "dbaccess/record_layer.h"
 
 std::string data_file_name(std::string_view file, char version) {
-    std::string name = swap_environ(file);
+    std::string name = expanded_file_name(file);
     if (static_cast<unsigned char>(version) > ' ') name += version;
     return name;
 }

@@ -61,6 +61,21 @@ TEST_F(data_tools, objfiles_creates_resets_and_deletes) {
     EXPECT_FALSE(has("ordersa.idx"));
 }
 
+// For recovery, also of a file that is named on this machine.
+TEST_F(data_tools, objfiles_logs_whole_names) {
+    firm.compile("own",
+                 "FIELD nr PIC 99 OBJECT own TYPE ISAM FILE \":own\" RECORD nr END-RECORD KEY IS nr UNIQUE "
+                 "PROCEDURE main OPEN own END-PROCEDURE");
+    firm.run("zordict load firm own.op6 && : > log && printf 'logfile=log\\nlogging=yes\\n' > .zor_db");
+    terminal user = start("objfiles -o own");
+    answer(user, "(C)reate/reset?", "\r");
+    answer(user, "want to create the file?", "\r");
+    answer(user, "created", "\r" + keys::cancel);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(firm.run("tr -c '[:graph:]' '\\n' < log | grep 'own$' | sort -u"),
+              (firm.directory / "own").string() + "\n");
+}
+
 TEST_F(data_tools, objfiles_refuses_level_7) {
     firm.run("sed -i s/:9:/:7:/ $TALVEN/lib/zoruser");
     terminal user = start("objfiles -o orders");
