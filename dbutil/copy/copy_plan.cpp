@@ -23,6 +23,11 @@
 
 namespace zorcopy {
 
+std::string file_to_copy(std::string_view file, char version) {
+    const std::string name = data_file_name(file, version);
+    return name.substr(name.starts_with(':'));
+}
+
 // With -w, what lies under the current directory keeps its relative name.
 static std::string destination_name(const std::string& file) {
     if (settings.diffdir.empty()) return file;
@@ -57,7 +62,7 @@ std::optional<copy_side> load_obj(const std::string& name, direction side) {
         report_fault(object, name.c_str());
         return std::nullopt;
     }
-    std::string file = data_file_name(object.layout.file, object.layout.suffix);
+    std::string file = file_to_copy(object.layout.file, object.layout.suffix);
     if (side == direction::destination) {
         file = destination_name(file);
         if (rule_beside(file, object.layout.file_type) == folder_rule::other_log) {

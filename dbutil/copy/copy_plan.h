@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "dbaccess/object_info.h"
@@ -26,6 +27,9 @@ struct copy_plan {
     bool shares_layout = false;  // one side is a flat file: records are written as they were read
     bool is_conversion = false;  // the destination is the source's new version, and takes its place
 };
+
+// Copies only know this machine, with or without the colon that says so.
+std::string file_to_copy(std::string_view file, char version);
 
 // These need the dictionaries open. They report what is wrong, and note it in `troubles`.
 enum class direction { source, destination };

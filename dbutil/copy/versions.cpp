@@ -17,8 +17,8 @@
 #include "dbutil/copy/children.h"
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/copy/record_copy.h"
-#include "dbutil/data_file.h"
 #include "display/display.h"
+#include "lib/site/given_names.h"
 #include "lib/site/paths.h"
 
 namespace zorcopy {
@@ -32,7 +32,7 @@ struct definition {
     char version, type;
 
     bool has_file(const char* extension) const {
-        return access((data_file_name(file, version) + extension).c_str(), F_OK) == 0;
+        return access((file_to_copy(file, version) + extension).c_str(), F_OK) == 0;
     }
     bool is_there() const { return has_file(type == 'I' ? ".idx" : ""); }
 };
@@ -97,8 +97,7 @@ static bool needs_no_old_file(const std::string& old_name, const definition& obj
     if (!has_same_record(gen_ob_dict(old_name).layout, source.layout)) return false;
     if (get_object_named(old_name.substr(old_name.find('-') + 1)) < 0) return true;  // a long name was cut
     const definition now = definition_in_buffer();
-    return data_file_name(now.file, now.version) == data_file_name(object.file, object.version) ||
-           now.is_there();
+    return file_to_copy(now.file, now.version) == file_to_copy(object.file, object.version) || now.is_there();
 }
 
 // Another object may still have the old file, or other records in it than those that this one's fields copy.
@@ -114,7 +113,7 @@ static void tell_who_shares_file(const definition& object, const copy_side& sour
         const bool is_own =
             other.name == object.name || other.name == old_name.substr(0, dict_object::obj_name.length);
         if (!is_own && has_dat_file(other.type) == is_dat_file &&
-            data_file_name(other.file, other.version) == source.file)
+            file_to_copy(other.file, other.version) == source.file)
             sharers.push_back(other.name);
     }
     for (const std::string& name : sharers) {
@@ -145,9 +144,8 @@ static void unload_file(const definition& object) {
     mess("%s %s", text_of(tx::object_heading), object.name.c_str());
     std::optional<copy_side> source = load_obj(object.name, direction::source);
     if (!source) return;
-    const std::string version =
-        static_cast<unsigned char>(object.version) > ' ' ? std::string(1, object.version) : "";
-    copy_plan plan = link_extern(std::move(*source), object.file + version + ".dif", direction::destination);
+    const std::string lines = as_it_stands(source->file + ".dif");
+    copy_plan plan = link_extern(std::move(*source), lines, direction::destination);
     copy_file(plan);
 }
 
@@ -164,7 +162,7 @@ static void pause_behind_object() {
 static bool takes_part(const definition& object) {
     if (!settings.unloaddata && !settings.loads()) return true;
     if (object.type != 'I' && settings.loadrdbms != loading::from_dif_files) return false;
-    return swap_environ(object.file).starts_with(with_slash(home));
+    return file_to_copy(object.file, object.version).starts_with(with_slash(home));
 }
 
 // -1 when that can't be told: perhaps a program has the file for itself.
@@ -182,8 +180,8 @@ static bool tell_left_records(const definition& object, int dictionary) {
     if (settings.loads() || settings.copy_data_area || object.type != 'I') return false;
     const std::optional<definition> old = find_old_version(object, dictionary);
     if (!old || old->type != 'I') return false;
-    const std::string file = data_file_name(object.file, object.version),
-                      old_file = data_file_name(old->file, old->version);
+    const std::string file = file_to_copy(object.file, object.version),
+                      old_file = file_to_copy(old->file, old->version);
     const int count = count_records(file), old_count = count_records(old_file);
     if (count < 0 || old_count <= count) return false;
     raise_level(level_warning);
@@ -197,7 +195,7 @@ static bool tell_unconverted(const definition& object, int dictionary) {
     const std::optional<definition> old = find_old_version(object, dictionary);
     if (!old) return false;
     raise_level(level_warning);
-    mess("%s '%s' %s", text_of(tx::file), data_file_name(old->file, old->version).c_str(),
+    mess("%s '%s' %s", text_of(tx::file), file_to_copy(old->file, old->version).c_str(),
          text_of(tx::not_converted));
     return true;
 }

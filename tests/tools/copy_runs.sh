@@ -13,8 +13,8 @@ files() { echo "$@"; }
 # --- versions: five objects with the same fields
 version() { # LETTER FIELDS RECORD
     local objects= name
-    for name in one two three four five; do
-        objects+=" OBJECT ob-$name TYPE ISAM FILE \"$name\" VERSION \"$1\" RECORD nr $3 END-RECORD KEY IS nr UNIQUE"
+    for name in one two three four :five; do # a colon names a file on this machine
+        objects+=" OBJECT ob-${name#:} TYPE ISAM FILE \"$name\" VERSION \"$1\" RECORD nr $3 END-RECORD KEY IS nr UNIQUE"
     done
     define "FIELD nr PIC 9(6) $2 $objects"
 }
@@ -61,6 +61,11 @@ says 'four children' 0 "'gone' is not present in destination object" "/twoa' not
 check 'from the first version' "$(lines_of ob-one | cmp - wanted.txt)" ''
 check 'what is left' "$(files one* *.tmp)" 'onea.dat onea.idx onea.lok onec.dat onec.idx onec.lok *.tmp'
 check 'the log has the lines of the children' "$(grep -c '^Object : ob-f' zorcopy.log)" 2
+cp fivec.dat before.dat
+run zorcopy -bx ob-five
+rm fivec.dat fivec.idx
+run zorcopy -bl ob-five
+check 'one on this machine is unloaded and loaded' "$status$(cmp fivec.dat before.dat)" 0
 run zorcopy -bY ob-two nothing
 says 'a second run' 1 'Nothing to copy for object: ob-two' 'Object not in dictionary: nothing'
 check 'it converts nothing' "$(grep -c '^Object :' zorcopy.log zorcopy.log1 | head -1)" zorcopy.log:0
