@@ -72,16 +72,21 @@ std::string vername(const object_info& object) {
     return keeps_left_file(object) ? object.left_file : given_name(object);
 }
 
-// Good in every folder.
+// Good in every folder. Of the servers, only the default one changes its own with the program.
 static std::string whole_name(const object_info& object) {
     std::string name = given_name(object);
-    const std::size_t mark = name.starts_with(':');  // of a file on this machine
+    const bool is_local_name = name.starts_with(':');
+    std::size_t start = is_local_name;
     int server = 0;
-    if (name.size() <= mark || name[mark] == '/' || (mark == 0 && net_file_name(name, server))) return name;
+    if (const auto path = is_local_name ? std::nullopt : net_file_name(name, server)) {
+        if (use_network != 1 || server != 0) return name;
+        start = name.size() - path->size();
+    }
+    if (name.size() <= start || name[start] == '/') return name;
     io_answer there;
-    const bool is_here = mark != 0 || is_local(object);
+    const bool is_here = is_local_name || is_local(object);
     if (!is_here && io_net(0, {.op = io_op::current_dir, .answer = &there}) < 0) return name;
-    return name.insert(mark, (is_here ? current_directory() : there.text) + '/');
+    return name.insert(start, (is_here ? current_directory() : there.text) + '/');
 }
 
 void note_files(bool only_by_variables) {

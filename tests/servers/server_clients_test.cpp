@@ -189,6 +189,7 @@ TEST_F(server_clients, find_their_files_after_changing_the_folder_there) {
                 IF cd("..") AND cd("deeper") SET a = 0 GET i FIRST MESSAGE "found " str(a) END-IF
                 CALL "where" CALL "where" EXTERNAL COMMAND "sh" PARAMETERS "-c" "$TALVEN/bin/zorspl -b where"
                 IF cd("..") CALL "where" HOME "deeper" CALL "where" HOME "deeper" EXTERNAL CALL "where" END-IF
+                OPEN i FILE "localhost:main" CREATE IF cd-without-close-all("deeper") CLOSE i REMOVE END-IF
             END-PROCEDURE
 END
         echo 'PROCEDURE main MESSAGE dir END-PROCEDURE' > where.spl
@@ -196,6 +197,7 @@ END
         grep -q '^found 1' told && [ $(grep -c '/deeper$' told) = 5 ] && tail -n 1 told | grep -vq deeper)sh";
     EXPECT_EQ(client_status(start_client([] { return execl("/bin/sh", "sh", "-c", command, nullptr); })), 0);
     EXPECT_TRUE(std::filesystem::exists(data / "deeper/main.idx"));
+    EXPECT_FALSE(std::filesystem::exists(data / "main.idx"));
 }
 
 constexpr int accounts = 12, first_balance = 100;
