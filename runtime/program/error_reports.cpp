@@ -54,12 +54,18 @@ static void need_window() {
     window_row = 0;
 }
 
+// Reports of programs that fail at the same time stay apart: each is written as a whole, but for one behind a
+// signal, where the next line may be the last.
+static void write_log(const std::string& text) {
+    log_stream << text;
+    if (_fatal_error) log_stream.flush();
+}
+
 // One line, indented by a tab for each level.
 static void error_line(int level, const std::string& text) {
     if (window && (_batched || window_row + 1 < window->height))
         disp_text(window, 0, window_row++, level * 8, text);
-    if (log_stream.is_open() && log_shows_all)
-        log_stream << std::string(level, '\t') << text << '\n' << std::flush;
+    if (log_stream.is_open() && log_shows_all) write_log(std::string(level, '\t') + text + '\n');
     mail_error_text(std::string(4 * level, ' ') + text + '\n');
 }
 
@@ -87,7 +93,7 @@ static void open_log() {
         ackmsg();
         return;
     }
-    log_stream << std::string(48, '=') << '\n' << report_header() << std::flush;
+    write_log(std::string(48, '=') + '\n' + report_header());
 }
 
 // --- the beginning ---
@@ -159,7 +165,7 @@ static void describe_parameters(std::span<const std::string> parameters) {
     const scoped_value<bool> shown(log_shows_all, !is_log_shared());
     error_line(0, "PARAMETERS: " + fmt_param_list(parameters, width));
     if (!log_shows_all && log_stream.is_open())
-        log_stream << "PARAMETERS: " << parameters.size() << '\n' << std::flush;
+        write_log(text_format("PARAMETERS: %zu\n", parameters.size()));
 }
 
 static void describe_program() {
