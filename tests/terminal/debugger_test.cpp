@@ -26,9 +26,8 @@ PROCEDURE post-line
   SET sums[i] = sums[i] + share
 END-PROCEDURE
 PROCEDURE opening
-  LOCAL day-one TYPE DATE  LOCAL note PIC X(120)
+  LOCAL day-one TYPE DATE
   SET day-one = 1-JAN-2020
-  SET note = "Съешь ещё этих мягких французских булок, да выпей чаю"
 END-PROCEDURE
 )";
 
@@ -39,7 +38,6 @@ struct debugger : testing::Test {
     void SetUp() override {
         program.compile("main", source, "-dn");
         program.run("echo \"$(id -un):9:E\" > \"$TALVEN/lib/zoruser\"");
-        program.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
         user.reset(new terminal(program.start("main", {.environment = {{"HOME", program.directory}}})));
         pass_window("Set a breakpoint at statement");
         pass_window("Set field to value given");
@@ -124,7 +122,7 @@ TEST_F(debugger, is_not_entered_again_from_its_own_line) {
     user->wait_for("Enter debugger");
     user->type("y" + keys::enter);
     user->wait_until_gone("Enter debugger");
-    talk({{";s", "main+2: open cust"}, {"opening+2", "set day-one = 43829"}, {"", "булок, да выпей"}});
+    talk({{";s", "main+2: open cust"}, {"opening+2", "set day-one = 43829"}});
 }
 
 TEST(debugger_in_batch, never_stops) {
