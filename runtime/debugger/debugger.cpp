@@ -58,10 +58,12 @@ static void close_window() {
 
 void debug_message(std::string_view text) {
     open_window();
-    text = text_of_width(text, static_cast<std::size_t>(deb_win->width - 1));
+    // On the message line the command is typed behind the text, and would erase one that it covers.
+    const int kept_for_command = deb_win == _msg_win ? 5 : 1;
+    text = text_of_width(text, static_cast<std::size_t>(deb_win->width - kept_for_command));
     if (deb_win == _msg_win) {
         clrmsg();
-        message_column = std::min(text_width(text) + 1, deb_win->width - 4);
+        message_column = text_width(text) + 1;
         disp_text(deb_win, 0, 0, 0, text);
     } else {
         disp_scroll(deb_win, 0, deb_win->height - 2, 1);

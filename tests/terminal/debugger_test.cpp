@@ -26,8 +26,9 @@ PROCEDURE post-line
   SET sums[i] = sums[i] + share
 END-PROCEDURE
 PROCEDURE opening
-  LOCAL day-one TYPE DATE
+  LOCAL day-one TYPE DATE  LOCAL note PIC X(120)
   SET day-one = 1-JAN-2020
+  SET note = "Съешь ещё этих мягких французских булок, да выпей чаю"
 END-PROCEDURE
 )";
 
@@ -38,6 +39,7 @@ struct debugger : testing::Test {
     void SetUp() override {
         program.compile("main", source, "-dn");
         program.run("echo \"$(id -un):9:E\" > \"$TALVEN/lib/zoruser\"");
+        program.run("printf M | dd of=$TALVEN/lib/zorctrl bs=1 seek=232 conv=notrunc");
         user.reset(new terminal(program.start("main", {.environment = {{"HOME", program.directory}}})));
         pass_window("Set a breakpoint at statement");
         pass_window("Set field to value given");
@@ -122,7 +124,9 @@ TEST_F(debugger, is_not_entered_again_from_its_own_line) {
     user->wait_for("Enter debugger");
     user->type("y" + keys::enter);
     user->wait_until_gone("Enter debugger");
-    talk({{";s", "main+2: open cust"}, {"opening+2", "set day-one = 43829"}});
+    talk({{";s", "main+2: open cust"}, {"opening+2", "set day-one = 43829"}, {"", "мягких французских булок"}});
+    user->type("x");  // a long line stays while the next command is typed
+    user->wait_for("да выпей ча x");
 }
 
 TEST(debugger_in_batch, never_stops) {
