@@ -60,6 +60,7 @@ class Loop:
         self.own_place = None
         self.broken = False  # a SELECT that was moved
         self.left = False  # its object was used since the last record was read
+        self.has_ended_group = False  # since then
         self.replaced = {}  # what was read into its row: the values before and after
         self.done = {}  # the first keys of records that don't come any more
         self.brought = set()  # by a SELECT: these don't come either, wherever they are moved
@@ -328,7 +329,7 @@ class Model:
             return None
         key, number = max(ahead) if loop.backwards else min(ahead)
         loop.place = loop.own_place = key
-        loop.beside = loop.left = False
+        loop.beside = loop.left = loop.has_ended_group = False
         return number
 
     def section(self, of, body):
@@ -342,6 +343,7 @@ class Model:
     def sections(self, of, sections, changed):
         for field, body in sections:
             if changed(field):
+                of.loops[-1].has_ended_group = True
                 self.section(of, body)
 
     def end_groups(self, of, after, changed):
@@ -393,7 +395,8 @@ class Model:
                 if last and not self.end_groups(of, after, lambda field: last[field] != record[field]):
                     return
                 moved = last and (loop.place != loop.own_place or loop.beside)
-                if last and locks and loop.left and not moved and self.records.get(number) != record:
+                is_read_again = loop.has_ended_group and (self.kind != "TEXT" or locks and loop.left)
+                if last and is_read_again and not moved and self.records.get(number) != record:
                     raise TooLong  # it is looked for anew, behind groups that have ended
                 loop.shown, loop.shown_k = number, record["k"]
                 if not self.process(of, None if moved else number, record, last, before, body):
@@ -401,8 +404,8 @@ class Model:
                 last = record
             of.current = None
             if last:
-                self.end_groups(of, after, lambda field: True)
-                self.read(read, loop)
+                if self.end_groups(of, after, lambda field: True):
+                    self.read(read, loop)
                 of.current = None
             else:
                 self.read({field: at_start[field] for field in "kgv"}, loop)
@@ -434,8 +437,9 @@ class Model:
                     number, record = rows.pop(0)
                 if last and not self.end_groups(of, after, lambda field: last[field] != record[field]):
                     return
+                if locks and loop.has_ended_group and self.records.get(number) != record:
+                    raise TooLong  # likewise
                 lost = index is None or loop.broken
-                lost = lost or (locks and loop.left and self.records.get(number) != record)
                 loop.shown, loop.shown_k = number, record["k"]
                 if not self.process(of, None if lost else number, record, last, before, body):
                     return

@@ -297,6 +297,19 @@ static int lock_row(sel_state& select) {
     return -1;
 }
 
+bool sel_renew_row(sel_state* select) {
+    if (!select->has(sel_rowid_mode)) return true;
+    sel_object& object = first_object(*select);
+    const bool sorted = select->has(sel_sort_built);
+    if (!sorted) {
+        if (!is_in_place(*select, object)) return true;
+        remove_number(object.loop.brought, record_number(object.loop.rowid));  // no section has seen it
+    }
+    const int result = sorted ? read_row_record(*select, sel_rowid(select), true) : lock_row(*select);
+    if (result != 0 && iserrno != ISERR_NOT_FOUND) sel_report_failure(select);
+    return result == 0 && (sorted || note_brought(*object.info, object.loop));
+}
+
 // The records from that level on were read since the last row. Of these only the first can have come before:
 // the others are read anew for it.
 static int accept_row(sel_state& select, std::size_t first_new) {

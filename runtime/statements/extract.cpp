@@ -191,19 +191,19 @@ static walk_stop run_groups(extraction& run, op_link group, bool all) {
     return walk_ended;
 }
 
-// The sections behind a group may have used the object. The record read becomes its current one again, also
-// for others; where the program has gone elsewhere with it there is none, since an UPDATE would meet the
-// other record. False when somebody has changed the record before it was locked again: it must be looked for
-// anew.
+// The sections behind a group may have used the object, or another one on its file. The record read becomes
+// its current one again, also for others; where the program has gone elsewhere with it there is none, since an
+// UPDATE would meet the other record. False when the record has changed meanwhile: it must be looked for anew.
 static bool stand_on_record(extraction& run) {
     run.object.selected = run.selected;
-    if (run.loop.place == running_loop::here || !return_to_loop(run.object, run.loop)) return true;
+    const bool was_left = run.loop.place != running_loop::here, locks = run.spec.has(index_spec::lock);
+    if (!return_to_loop(run.object, run.loop)) return true;
     if (run.loop.place == running_loop::moved) {
         run.object.o_flags |= ob_extracted;
         return true;
     }
-    if (!run.spec.has(index_spec::lock)) return true;
-    if (read_current(run.object, get_lock) == 0 && std::memcmp(altrec.data(), run.read, run.size()) == 0)
+    if (run.object.keys.empty() && !(was_left && locks)) return true;  // others don't change lines
+    if (read_current(run.object, locks ? std::uint32_t{get_lock} : 0) == 0 && std::memcmp(altrec.data(), run.read, run.size()) == 0)
         return true;
     set_loop_back(run.object, run.loop, run.processed_rowid, run.processed);
     return false;
@@ -224,6 +224,7 @@ static walk_stop process_record(extraction& run) {
     } else {
         // There is no current record for these sections: the last one read is already beyond the group.
         run.object.o_flags |= ob_extracted;
+        const std::size_t done = run.groups_done.size();
         const walk_stop result = run_groups(run, run.after, false);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) {
@@ -231,7 +232,7 @@ static walk_stop process_record(extraction& run) {
             return result;
         }
         run.object.o_flags &= ~std::uint32_t{ob_extracted};
-        if (!stand_on_record(run)) return walk_ended;
+        if (run.groups_done.size() != done && !stand_on_record(run)) return walk_ended;
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
     run.keeper.show_row([&] { run.put_record(run.read); });

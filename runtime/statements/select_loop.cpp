@@ -1,5 +1,6 @@
 // The SELECT loop runs its sections over the rows of a selection, with groups that begin and end where their
 // items change.
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -22,6 +23,7 @@ struct watched_item {
 struct row_loop {
     sel_state* selection;
     std::vector<watched_item> items;
+    std::vector<op_link> groups_done;  // since the last row
     row_fields fields;
     row_keeper keeper;
 
@@ -76,6 +78,8 @@ struct row_loop {
         walk_stop result = walk_ended;
         for (; group != 0; group = table_get(group, sel_group_rec::next)) {
             if (!all && !is_changed(group)) continue;
+            if (std::ranges::find(groups_done, group) != groups_done.end()) continue;
+            groups_done.push_back(group);
             if (result == walk_ended) result = run_next_section(table_get(group, sel_group_rec::statements));
             // Also where a CONTINUE has left out the section: the next group has its own totals.
             if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
@@ -103,17 +107,22 @@ struct row_loop {
 
 // One row: the groups that end before it, those that begin with it, and the body.
 static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_link after, bool first) {
-    if (!first && (before | after) != 0) {
-        loop.compare_with_row();
+    if (!first && (before | after) != 0) loop.compare_with_row();
+    for (std::size_t done = 0; !first && after != 0;) {
         const walk_stop result = loop.end_groups(after, false);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
+        if (done == loop.groups_done.size()) break;
+        done = loop.groups_done.size();
+        if (!sel_renew_row(loop.selection)) return walk_ended;
+        loop.compare_with_row();
     }
     sel_hold_row(loop.selection);
     loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
     loop.add_up(after, false);
     loop.keep_values();
     walk_stop result = loop.run_groups(before, first);
+    loop.groups_done.clear();
     if (result == walk_ended)
         result = before != 0 ? loop.run_next_section(detail) : run_section(loop.keeper, detail);
     const loop_step step = step_after(result);
