@@ -123,7 +123,7 @@ static catalog_rows column_rows(const described_table& table, const std::string&
     constexpr int decimal_radix = 10;
     catalog_rows rows;
     for (const described_field& field : fields_of(table)) {
-        if (!field.name.starts_with(prefix)) continue;
+        if (!map_to_sql_name(field.name).starts_with(prefix)) continue;
         const sql_type type = sql_type_of_field(field);
         for (int element = 1; element <= std::max(field.occurs, 1); ++element)
             rows.push_back(
@@ -139,7 +139,7 @@ static catalog_scan odbc_columns(const arguments& given) {
     if (!of_anybody(given)) return scan_of({});
     std::string start = given[detail];
     if (start.ends_with('%')) start.pop_back();
-    return [tables = table_walk(given[table_name]), prefix = start, rows = catalog_rows()]() mutable {
+    return [tables = table_walk(given[table_name]), prefix = map_to_sql_name(start), rows = catalog_rows()]() mutable {
         for (std::optional<described_table> table; rows.empty() && (table = tables.next());)
             rows = column_rows(*table, prefix);
         return take_first(rows);

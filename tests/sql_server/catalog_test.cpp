@@ -22,7 +22,7 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
         {odbc_list_tables, "%,%,w%", "||wages|TABLE|; ||wide|TABLE|"},
         {odbc_list_tables, ",,order\\_lines", "||order_lines|TABLE|"},
         {odbc_list_tables, ",,order", ""},
-        {odbc_list_columns, ",,my\\_notes", "||my_notes|my_no|5|SMALLINT|4|2|0|0|0|"},
+        {odbc_list_columns, ",,my\\_notes,my\\_no", "||my_notes|my_no|5|SMALLINT|4|2|0|0|0|"},
         {odbc_list_tables, ",,~%", ""},
         {odbc_list_tables, ",,,%", "|||TABLE|"},
         {odbc_list_tables, "%", ""},
