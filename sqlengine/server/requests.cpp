@@ -1,5 +1,5 @@
 // The requests of a client that is logged in, and its statements. Each statement has its own query with its
-// own files; the catalogue is read for one statement at a time.
+// own files, or its own scan of the catalogue.
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -29,6 +29,7 @@ constexpr reply refusal{odbc_failed}, end_of_rows{odbc_failed, odbc_no_more_rows
 struct odbc_stat {
     std::vector<result_column> columns;
     std::unique_ptr<sql_query> query;
+    catalog_scan scan;
     // A query that has lost a row must not go on as if all was well: each further Fetch gets the same answer.
     std::optional<int> failure;
     std::string failure_text;
@@ -39,17 +40,9 @@ struct odbc_stat {
 static std::unordered_map<std::int16_t, odbc_stat> statements;
 static std::uint16_t next_stat_id = 1;
 
-static const odbc_stat* curr_spec = nullptr;  // whose rows `scan` gives
-static catalog_scan scan;
-
 static odbc_stat* select_statement(int id) {
     const auto found = statements.find(static_cast<std::int16_t>(id));
     return found == statements.end() ? nullptr : &found->second;
-}
-
-static void close(odbc_stat& statement) {
-    if (curr_spec == &statement) curr_spec = nullptr;
-    statement = {};
 }
 
 // --- statements
@@ -63,12 +56,11 @@ static reply new_statement(const odbc_request&, odbc_stat*) {
 }
 
 static reply close_statement(const odbc_request&, odbc_stat* statement) {
-    if (statement) close(*statement);
+    if (statement) *statement = {};
     return {};
 }
 
-static reply drop_statement(const odbc_request& request, odbc_stat* statement) {
-    if (statement) close(*statement);
+static reply drop_statement(const odbc_request& request, odbc_stat*) {
     statements.erase(static_cast<std::int16_t>(request.statement));
     return {};
 }
@@ -85,8 +77,7 @@ static reply refuse(const odbc_request&, odbc_stat*) {
 
 static reply execute(const odbc_request& request, odbc_stat* statement) {
     if (!statement) return {odbc_failed, 0, "Internal error - lost statement"};
-    close(*statement);
-    curr_spec = nullptr;
+    *statement = {};
     if (request.too_long) return {odbc_failed, 0, "Query is too large"};
     if (request.data.empty()) return {odbc_failed, 0, "No statement passed"};
     const std::string text(request.text());
@@ -106,20 +97,19 @@ static reply execute(const odbc_request& request, odbc_stat* statement) {
 
 static reply start_catalog(const odbc_request& request, odbc_stat* statement) {
     if (!statement) return refusal;
-    close(*statement);
-    curr_spec = statement;
+    *statement = {};
     const auto operation = static_cast<odbc_op>(request.operation);
     statement->columns = catalog_columns(operation);
-    if (!attempt([&] { scan = scan_catalog(operation, request.text()); })) scan = nullptr;
+    attempt([&] { statement->scan = scan_catalog(operation, request.text()); });
     return {0, static_cast<int>(statement->columns.size())};
 }
 
-static reply fetch_from_catalog(const odbc_stat& statement) {
+static reply fetch_from_catalog(odbc_stat& statement) {
     static std::string row;
     row.clear();
-    if (&statement == curr_spec && scan) attempt([&] { row = catalog_fetch(scan, statement.columns); });
+    if (statement.scan) attempt([&] { row = catalog_fetch(statement.scan, statement.columns); });
     if (!row.empty()) return {0, 0, row};
-    scan = nullptr;
+    statement.scan = nullptr;
     return end_of_rows;
 }
 

@@ -61,13 +61,14 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
     EXPECT_EQ(ann->rows_of(odbc_list_tables, "").size(), 10u);
     EXPECT_EQ(ann->rows_of(odbc_list_types, "").size(), 7u);
 
-    const int older = ann->new_statement();
-    ann->request(odbc_list_tables, older);
-    EXPECT_EQ(ann->request(odbc_fetch, older).data.size(), 78u);
-    ann->request(odbc_list_columns, ann->statement);
-    EXPECT_EQ(ann->request(odbc_fetch, ann->statement).data.size(), 146u);
-    EXPECT_TRUE(ann->request(odbc_fetch, older).is_end());
-    EXPECT_TRUE(ann->request(odbc_fetch, ann->statement).is_end());
+    const int outer = ann->new_statement();
+    ann->request(odbc_list_tables, outer, ",,order%");
+    for (const std::string table : {"order_lines", "order_notes", "orders"}) {
+        EXPECT_TRUE(ann->request(odbc_fetch, outer).data.substr(2).starts_with(table)) << table;
+        EXPECT_NE(ann->ask(odbc_list_columns, ",," + table), "");
+        EXPECT_EQ(ann->sql("select cu_no from custs"), "1; 2");
+    }
+    EXPECT_TRUE(ann->request(odbc_fetch, outer).is_end());
 }
 
 TEST_F(sql_server, shows_the_tables_that_the_rules_allow) {
