@@ -238,23 +238,24 @@ static void search_logs(const std::vector<found_log>& logs, bool users_active) {
 }
 
 // Programs work on when the table has no room for them.
-static void tell_of_full_disk() {
+static void tell_of_full_disk(bool lacks_sessions) {
     struct statvfs disk;
     const bool is_full = statvfs(talvenlib.c_str(), &disk) == 0 && disk.f_blocks > 0 && disk.f_bavail == 0;
-    if (is_full || lacks_sessions())
+    if (is_full || lacks_sessions)
         tell_left("the disk of '" + talvenlib + "zorutab' " + (is_full ? "is" : "was") +
                   " full, so sessions may be missing there: run 'zorroll -b' in each database");
 }
 
 void scan_utab() {
-    const auto table = read_session_table();
+    bool lacks_sessions = false;
+    const auto table = read_session_table(&lacks_sessions);
     if (!table) {
         std::printf("%s: Can't open '%szorutab' (errno=%d)\r\n", options.program.c_str(), talvenlib.c_str(),
                     errno);
         totals.unfinished = true;
         return;
     }
-    tell_of_full_disk();
+    tell_of_full_disk(lacks_sessions);
     const std::string start = current_directory();  // the installation may be named from there
     bool users_active = false;
     names kept;

@@ -307,7 +307,7 @@ std::string session_owners::owner_of(const utab_entry& session) {
     return of_processes[session.pid] = owner ? owner->pw_name : full_name_of(session);
 }
 
-std::optional<std::vector<utab_entry>> read_session_table() {
+std::optional<std::vector<utab_entry>> read_session_table(bool* lacks_sessions) {
     if (talvendir.empty()) get_talven();
     const file_descriptor table(locked_table::path(), O_RDONLY);
     if (!table) return std::nullopt;
@@ -315,19 +315,14 @@ std::optional<std::vector<utab_entry>> read_session_table() {
     session_owners owners;
     off_t at = 0;
     for (utab_record record; read(table.get(), record.data(), utab_bytes) == utab_bytes; at += utab_bytes) {
-        if (ends_table(record, at)) break;
+        if (ends_table(record, at)) {
+            if (lacks_sessions) *lacks_sessions = true;
+            break;
+        }
         entries.push_back(get_utab_entry(record));
         entries.back().user = owners.owner_of(entries.back());
     }
     return entries;
-}
-
-bool lacks_sessions() {
-    const locked_table table;
-    off_t end = 0;
-    for (utab_record record; table.read_at(end, record); end += utab_bytes)
-        if (ends_table(record, end)) return true;
-    return false;
 }
 
 bool process_exists(std::int32_t pid) {

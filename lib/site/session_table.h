@@ -39,9 +39,9 @@ struct utab_entry {
     std::string directory;
 };
 utab_entry get_utab_entry(const utab_record& record);
-std::optional<std::vector<utab_entry>> read_session_table();  // none, with `errno`, when it can't be opened
-// Whether some are missing since the disk was full when they began.
-bool lacks_sessions();
+// None, with `errno`, when it can't be opened. Some sessions can be missing, since the disk was full when they
+// began.
+std::optional<std::vector<utab_entry>> read_session_table(bool* lacks_sessions = nullptr);
 bool process_exists(std::int32_t pid);
 
 extern utab_record tab_rec;          // this session's record as last written
