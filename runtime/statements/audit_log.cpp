@@ -12,8 +12,8 @@
 
 #include "dbaccess/copy_rights.h"
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/log/trans_log.h"
+#include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/file_writers.h"
 #include "lib/held_file.h"
@@ -121,7 +121,7 @@ static bool may_readers_see(int file, const struct stat& status, audited_object&
     if (is_known(status, audited.shown_in) && is_known(source, audited.source)) return true;
     const auto may_read = [&] {
         return records >= 0 ? may_all_read_who_read(file, records)
-                            : !(status.st_mode & 044 & ~mode_of_copy(object, prg->audit_file));
+                            : !(status.st_mode & 044 & ~mode_of_copy(object, system_name(file)));
     };
     if (!is_users_choice(file, status) && !may_read()) return false;
     audited.shown_in = status;
@@ -160,7 +160,7 @@ struct audit_file {
         std::string path = prg->audit_file;
         int server;
         if (path.starts_with(':')) {
-            path = path_without_dots(path.substr(1));
+            path.erase(0, 1);
             mode = mode_local;
         } else if (const auto remote = net_file_name(path, server)) {
             path = *remote;
@@ -238,7 +238,7 @@ static void set_file_name(op_link file) {
         name = "audit.log";
     }
     // Either mark keeps the file on this computer; ':' also keeps the data directory out of the name.
-    prg->audit_file = swap_environ(name[0] == '!' ? ":" + name.substr(1) : name);
+    prg->audit_file = expanded_file_name(name[0] == '!' ? ":" + name.substr(1) : name);
 }
 
 void audit_on(op_link objects, op_link file) {
