@@ -39,8 +39,8 @@ struct utab_entry {
     std::string directory;
 };
 utab_entry get_utab_entry(const utab_record& record);
-// None, with `errno`, when it can't be opened. Some sessions can be missing, since the disk was full when they
-// began.
+// None, with `errno`, when it can't be opened. Some sessions can be missing, since the disk was full when
+// they began.
 std::optional<std::vector<utab_entry>> read_session_table(bool* lacks_sessions = nullptr);
 bool process_exists(std::int32_t pid);
 

@@ -139,7 +139,8 @@ static catalog_scan odbc_columns(const arguments& given) {
     if (!of_anybody(given)) return scan_of({});
     std::string start = given[detail];
     if (start.ends_with('%')) start.pop_back();
-    return [tables = table_walk(given[table_name]), prefix = map_to_sql_name(start), rows = catalog_rows()]() mutable {
+    return [tables = table_walk(given[table_name]), prefix = map_to_sql_name(start),
+            rows = catalog_rows()]() mutable {
         for (std::optional<described_table> table; rows.empty() && (table = tables.next());)
             rows = column_rows(*table, prefix);
         return take_first(rows);
