@@ -197,24 +197,24 @@ static bool can_return_to_record(const sel_state& select) {
     return !select.order.empty() || (type != 'I' && type != 'M');
 }
 
-// Among rows of equal values, the one of this record.
-static bool fetch_record(sel_state& select, const row_id& wanted) {
+// Among the rows that have the values in the fields.
+template <class Test>
+static bool fetch_among_equals(sel_state& select, Test is_wanted) {
     for (int result = fetch_at_key(select); result == 0 && row_has_key(select); result = fetch_on(select))
-        if (sel_rowid(&select) == wanted) return true;
+        if (is_wanted()) return true;
     return false;
 }
 
 namespace {
 
 struct key_value {
-    const sel_object* object;
-    int offset, place;  // in its record and in the row
+    int place;  // in the row
     std::vector<std::uint8_t> value;
 };
 
 }  // namespace
 
-// Of the objects whose whole first key stands in the row.
+// What tells rows apart that stand for no record: the values of the first keys that stand in them whole.
 static std::vector<key_value> keys_in_fields(const sel_state& select) {
     std::vector<key_value> keys;
     for (const sel_object* const object : select.objects) {
@@ -226,14 +226,18 @@ static std::vector<key_value> keys_in_fields(const sel_state& select) {
             const object_field* const field = layout.find(part.field);
             if (!field || !(object->whole_record || (item && is_result_column(*item)))) break;
             const std::uint8_t* const value = sel_hooks.field_addr(nullptr, part.field, 0, layout.link);
-            key.push_back({object,
-                           field->offset,
-                           object->whole_record ? object->record_place + field->offset : item->place,
+            key.push_back({object->whole_record ? object->record_place + field->offset : item->place,
                            {value, value + field->width()}});
         }
         if (key.size() == layout.keys.front().parts.size()) std::ranges::move(key, std::back_inserter(keys));
     }
     return keys;
+}
+
+static bool has_keys(const sel_state& select, const std::vector<key_value>& keys) {
+    return std::ranges::all_of(keys, [&](const key_value& key) {
+        return std::ranges::equal(key.value, std::span(select.row + key.place, key.value.size()));
+    });
 }
 
 // The next fetch goes on behind the values in the fields.
@@ -269,13 +273,13 @@ int sel_find_leading(sel_state* select, int leading_parts, bool user_filter) {
     return find_key(*select, user_filter, leading_parts);
 }
 
-// Groups that are added up while the index is read can't be read back: all are read anew up to the wanted
-// one, or to the next behind it.
-static int find_group(sel_state& select, bool user_filter) {
+// The first row that is wanted, or the next one behind it that passes the user's filters: all are read anew.
+template <class Test>
+static int find_from_start(sel_state& select, bool user_filter, Test is_wanted) {
     if (sel_restart(&select, false) != 0) return -1;
     do
         if (sel_fetch(&select, sel_next) != 0) return -1;
-    while (side_of_key(select, select.row, true) < 0);
+    while (!is_wanted());
     sel_mv_fields(&select);
     while (user_filter && !sel_hooks.user_filter()) {
         if (sel_fetch(&select, sel_next) != 0) return -1;
@@ -284,92 +288,73 @@ static int find_group(sel_state& select, bool user_filter) {
     return 0;
 }
 
-static bool has_keys(const sel_state& select, const std::vector<key_value>& keys) {
-    return std::ranges::all_of(keys, [&](const key_value& key) {
-        return std::ranges::equal(key.value, std::span(select.row + key.place, key.value.size()));
-    });
-}
-
-// Among rows of equal values in the order, the one with the keys in the fields.
-static int find_same_row(sel_state& select, bool user_filter) {
-    const std::vector<key_value> keys = keys_in_fields(select);
-    if (!keys.empty() && !select.order.empty())
-        for (int result = fetch_at_key(select); result == 0 && row_has_key(select); result = fetch_on(select))
-            if (has_keys(select, keys)) return show_found_row(select, user_filter);
-    return find_key(select, user_filter);
+// An object without a current record stands before the one that takes its place, as after a DELETE. After an
+// INSERT it stands on the new one, which the fields may still hold.
+static int find_record(sel_state& select, bool user_filter) {
+    sel_object& first = first_object(select);
+    object_info& object = *first.info;
+    const auto fetch_record = [&](const row_id& wanted) {
+        return fetch_among_equals(select, [&] { return sel_rowid(&select) == wanted; });
+    };
+    const row_id inserted = object.o_flags & ob_was_insert ? object.rowid : row_id{};
+    if (!rowid_is_null(inserted) && fetch_record(inserted)) return show_found_row(select, user_filter);
+    if (has_no_record(object)) {
+        object.selected = nullptr;
+        const std::uint32_t onwards = first.backwards ? get_previous : get_next;
+        if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(select, user_filter);
+        const int side = side_of_key(select, first.cursor.record(), false);
+        if (side > 0 && !select.has(sel_sort_built)) select.flags |= sel_inexact;
+        if (side != 0) return find_key(select, user_filter);
+    }
+    if (rowid_is_null(object.rowid)) get_rowid(object);
+    const row_id current = object.rowid;
+    return fetch_record(current) ? show_found_row(select, user_filter) : find_key(select, user_filter);
 }
 
 int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) {
     if (toggle) return find_nearest(*select, user_filter);
     select->flags &= ~(sel_reverse | sel_inexact);
-    if (to_current && select->has(sel_grouped) && !select->has(sel_sort_built))
-        return find_group(*select, user_filter);
     if (!to_current) return find_key(*select, user_filter);
-    if (!can_return_to_record(*select)) return find_same_row(*select, user_filter);
-
-    // An object without a current record stands before the one that takes its place, as after a DELETE. After
-    // an INSERT it stands on the new one, which the fields may still hold.
-    sel_object& first = first_object(*select);
-    object_info& object = *first.info;
-    const row_id inserted = object.o_flags & ob_was_insert ? object.rowid : row_id{};
-    if (!rowid_is_null(inserted) && fetch_record(*select, inserted))
+    // Groups that are added up while the index is read can't be read back.
+    if (select->has(sel_grouped) && !select->has(sel_sort_built))
+        return find_from_start(*select, user_filter,
+                               [&] { return side_of_key(*select, select->row, true) >= 0; });
+    if (can_return_to_record(*select)) return find_record(*select, user_filter);
+    const std::vector<key_value> keys = keys_in_fields(*select);
+    if (!keys.empty() && !select->order.empty() &&
+        fetch_among_equals(*select, [&] { return has_keys(*select, keys); }))
         return show_found_row(*select, user_filter);
-    if (has_no_record(object)) {
-        object.selected = nullptr;
-        const std::uint32_t onwards = first.backwards ? get_previous : get_next;
-        if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(*select, user_filter);
-        const int side = side_of_key(*select, first.cursor.record(), false);
-        if (side > 0 && !select->has(sel_sort_built)) select->flags |= sel_inexact;
-        if (side != 0) return find_key(*select, user_filter);
-    }
-    if (rowid_is_null(object.rowid)) get_rowid(object);
-    const row_id current = object.rowid;
-    return fetch_record(*select, current) ? show_found_row(*select, user_filter)
-                                          : find_key(*select, user_filter);
+    return find_key(*select, user_filter);
 }
 
-// The values by which a row's record is sorted now go into the fields. Not where another one has taken its
+// The values by which the row's record is sorted now go into the fields, unless another one has got its
 // number in the file.
-static bool take_order_of(sel_state& select, const row_id& record, const std::vector<key_value>& keys) {
+static void take_stored_order(const sel_state& select) {
     const sel_object& first = first_object(select);
-    isrowid = record;
-    if (rowid_is_null(record) || set_rowid(*first.info, 0, false) != 0 ||
-        reread(*first.info, 0, altrec.data()) != 0)
-        return false;
-    for (const key_value& key : keys)
-        if (key.object == &first &&
-            !std::ranges::equal(
-                key.value, std::span(altrec).subspan(static_cast<std::size_t>(key.offset), key.value.size())))
-            return false;
+    object_info& object = *first.info;
+    if (!can_return_to_record(select))
+        isrowid = first.row_record;
+    else if (has_no_record(object))
+        return;
+    else
+        isrowid = object.rowid;
+    if (set_rowid(object, 0, false) != 0 || reread(object, 0, altrec.data()) != 0 ||
+        !same_key(object, 1, object.record(), altrec.data()))
+        return;
     for (const sel_item* const item : select.order)
         if (item->object == &first)
             std::memcpy(program_value(*item), altrec.data() + item->field.offset, item->field.width());
-    return true;
-}
-
-static int find_in_sort(sel_state& select, const std::vector<key_value>& keys) {
-    if (sel_restart(&select, false) != 0) return -1;
-    do
-        if (sel_fetch(&select, sel_next) != 0) return -1;
-    while (!has_keys(select, keys));
-    sel_mv_fields(&select);
-    return sel_hooks.user_filter() ? 0 : -1;
 }
 
 int sel_find_again(sel_state* select) {
     const std::vector<key_value> keys = keys_in_fields(*select);
     if (keys.empty() || select->has(sel_grouped)) return sel_find(select, false, true, true);
-    const sel_object& first = first_object(*select);
-    const bool by_record = can_return_to_record(*select);
-    const row_id record = !by_record                   ? first.row_record
-                          : has_no_record(*first.info) ? row_id{}
-                                                       : first.info->rowid;
-    const bool found = sel_find(select, false, true, true) == 0;
-    if (found && has_keys(*select, keys)) return 0;
-    if (select->has(sel_sort_built) && !by_record) {
-        if (find_in_sort(*select, keys) == 0) return 0;
-    } else if (take_order_of(*select, record, keys)) {
-        return sel_find(select, false, true, true);
+    const auto is_same = [&] { return has_keys(*select, keys); };
+    if (select->has(sel_sort_built) && !can_return_to_record(*select)) {
+        if (sel_find(select, false, true, true) == 0 && is_same()) return 0;
+        if (find_from_start(*select, true, is_same) == 0) return 0;
+    } else {
+        take_stored_order(*select);
     }
-    return found ? sel_find(select, false, true, true) : -1;
+    return sel_find(select, false, true, true);
 }
