@@ -247,9 +247,9 @@ static int give_up_key(sel_state& select, int leading_parts) {
     return io_fail(ISERR_NOT_FOUND);
 }
 
-static int show_found_row(sel_state& select, bool user_filter) {
+static int show_found_row(sel_state& select) {
     sel_mv_fields(&select);
-    while (user_filter && !sel_hooks.user_filter()) {
+    while (!sel_hooks.user_filter()) {
         if (fetch_on(select) != 0) return -1;
         if (!row_has_key(select)) return give_up_key(select, select.start_parts);
         sel_mv_fields(&select);
@@ -257,31 +257,31 @@ static int show_found_row(sel_state& select, bool user_filter) {
     return 0;
 }
 
-static int find_nearest(sel_state& select, bool user_filter) {
-    select.flags ^= sel_reverse;
+static int find_nearest(sel_state& select) {
+    select.flags |= sel_reverse;
     if (select.scroll && select.scroll->count > 0) select.flags |= sel_inexact;
-    return fetch_at_key(select) == 0 ? show_found_row(select, user_filter) : -1;
+    return fetch_at_key(select) == 0 ? show_found_row(select) : -1;
 }
 
-static int find_key(sel_state& select, bool user_filter, int leading_parts = sel_whole_key) {
+static int find_key(sel_state& select, int leading_parts = sel_whole_key) {
     if (fetch_at_key(select, leading_parts) != 0) return -1;
-    return row_has_key(select) ? show_found_row(select, user_filter) : give_up_key(select, leading_parts);
+    return row_has_key(select) ? show_found_row(select) : give_up_key(select, leading_parts);
 }
 
-int sel_find_leading(sel_state* select, int leading_parts, bool user_filter) {
+int sel_find_key(sel_state* select, int leading_parts) {
     select->flags &= ~(sel_reverse | sel_inexact);
-    return find_key(*select, user_filter, leading_parts);
+    return find_key(*select, leading_parts);
 }
 
 // The first row that is wanted, or the next one behind it that passes the user's filters: all are read anew.
 template <class Test>
-static int find_from_start(sel_state& select, bool user_filter, Test is_wanted) {
+static int find_from_start(sel_state& select, Test is_wanted) {
     if (sel_restart(&select, false) != 0) return -1;
     do
         if (sel_fetch(&select, sel_next) != 0) return -1;
     while (!is_wanted());
     sel_mv_fields(&select);
-    while (user_filter && !sel_hooks.user_filter()) {
+    while (!sel_hooks.user_filter()) {
         if (sel_fetch(&select, sel_next) != 0) return -1;
         sel_mv_fields(&select);
     }
@@ -290,41 +290,38 @@ static int find_from_start(sel_state& select, bool user_filter, Test is_wanted) 
 
 // An object without a current record stands before the one that takes its place, as after a DELETE. After an
 // INSERT it stands on the new one, which the fields may still hold.
-static int find_record(sel_state& select, bool user_filter) {
+static int find_record(sel_state& select) {
     sel_object& first = first_object(select);
     object_info& object = *first.info;
     const auto fetch_record = [&](const row_id& wanted) {
         return fetch_among_equals(select, [&] { return sel_rowid(&select) == wanted; });
     };
     const row_id inserted = object.o_flags & ob_was_insert ? object.rowid : row_id{};
-    if (!rowid_is_null(inserted) && fetch_record(inserted)) return show_found_row(select, user_filter);
+    if (!rowid_is_null(inserted) && fetch_record(inserted)) return show_found_row(select);
     if (has_no_record(object)) {
         object.selected = nullptr;
         const std::uint32_t onwards = first.backwards ? get_previous : get_next;
-        if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(select, user_filter);
+        if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(select);
         const int side = side_of_key(select, first.cursor.record(), false);
         if (side > 0 && !select.has(sel_sort_built)) select.flags |= sel_inexact;
-        if (side != 0) return find_key(select, user_filter);
+        if (side != 0) return find_key(select);
     }
     if (rowid_is_null(object.rowid)) get_rowid(object);
     const row_id current = object.rowid;
-    return fetch_record(current) ? show_found_row(select, user_filter) : find_key(select, user_filter);
+    return fetch_record(current) ? show_found_row(select) : find_key(select);
 }
 
-int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) {
-    if (toggle) return find_nearest(*select, user_filter);
+int sel_find(sel_state* select) {
     select->flags &= ~(sel_reverse | sel_inexact);
-    if (!to_current) return find_key(*select, user_filter);
     // Groups that are added up while the index is read can't be read back.
     if (select->has(sel_grouped) && !select->has(sel_sort_built))
-        return find_from_start(*select, user_filter,
-                               [&] { return side_of_key(*select, select->row, true) >= 0; });
-    if (can_return_to_record(*select)) return find_record(*select, user_filter);
+        return find_from_start(*select, [&] { return side_of_key(*select, select->row, true) >= 0; });
+    if (can_return_to_record(*select)) return find_record(*select);
     const std::vector<key_value> keys = keys_in_fields(*select);
     if (!keys.empty() && !select->order.empty() &&
         fetch_among_equals(*select, [&] { return has_keys(*select, keys); }))
-        return show_found_row(*select, user_filter);
-    return find_key(*select, user_filter);
+        return show_found_row(*select);
+    return find_key(*select);
 }
 
 // The values by which the row's record is sorted now go into the fields, unless another one has got its
@@ -332,12 +329,9 @@ int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) 
 static void take_stored_order(const sel_state& select) {
     const sel_object& first = first_object(select);
     object_info& object = *first.info;
-    if (!can_return_to_record(select))
-        isrowid = first.row_record;
-    else if (has_no_record(object))
-        return;
-    else
-        isrowid = object.rowid;
+    const bool by_record = can_return_to_record(select);
+    if (by_record && has_no_record(object)) return;
+    isrowid = by_record ? object.rowid : first.row_record;
     if (set_rowid(object, 0, false) != 0 || reread(object, 0, altrec.data()) != 0 ||
         !same_key(object, 1, object.record(), altrec.data()))
         return;
@@ -348,13 +342,13 @@ static void take_stored_order(const sel_state& select) {
 
 int sel_find_again(sel_state* select) {
     const std::vector<key_value> keys = keys_in_fields(*select);
-    if (keys.empty() || select->has(sel_grouped)) return sel_find(select, false, true, true);
+    if (keys.empty() || select->has(sel_grouped)) return sel_find(select);
     const auto is_same = [&] { return has_keys(*select, keys); };
     if (select->has(sel_sort_built) && !can_return_to_record(*select)) {
-        if (sel_find(select, false, true, true) == 0 && is_same()) return 0;
-        if (find_from_start(*select, true, is_same) == 0) return 0;
+        if (sel_find(select) == 0 && is_same()) return 0;
+        if (find_from_start(*select, is_same) == 0) return 0;
     } else {
         take_stored_order(*select);
     }
-    return sel_find(select, false, true, true);
+    return sel_find(select);
 }

@@ -138,12 +138,12 @@ bool sel_qualifies(sel_state* select, const std::uint8_t* record);  // the same 
 // The next fetch starts at the values that the fields of the select's order have now, or its first ones.
 inline constexpr int sel_whole_key = INT_MAX;
 int sel_position(sel_state* select, int leading_parts = sel_whole_key);
-// Fetches the first row that has these values and moves it into the fields. Without one: -1, and the next
-// fetch goes on behind them. `toggle` turns the reading order round and takes the nearest row;
-// `to_current` returns to the object's current record among rows of equal values.
-int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter);
-// The first row that has the values of so many leading fields of the order; else as `sel_find`.
-int sel_find_leading(sel_state* select, int leading_parts, bool user_filter);
+// The first row that has the values of so many leading fields of the order, and passes the user's filters,
+// goes into the fields. Without one: -1, and the next fetch goes on behind them.
+int sel_find_key(sel_state* select, int leading_parts = sel_whole_key);
+// The same, but among rows of equal values the one of the object's current record. Where that was deleted,
+// the one that has taken its place.
+int sel_find(sel_state* select);
 // After a restart: the row that the fields hold, also where a change of its other values has put it
 // elsewhere.
 int sel_find_again(sel_state* select);

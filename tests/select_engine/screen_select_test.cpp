@@ -70,15 +70,14 @@ struct orders_screen : loaded_program {
         if (verb == "status") return std::to_string(sel_status(select));
         if (verb == "restart") return outcome(sel_restart(select, false, record == "reverse"));
         if (verb == "reread") return shown(sel_reread(link, select, true, true));
-        if (verb == "refresh") return shown(sel_find(select, false, true, true));
+        if (verb == "refresh") return shown(sel_find(select));
         if (verb == "delete") return outcome(sel_delete(link));
         if (verb == "log") return outcome(!(select->scroll = open_scroll_log(2 * sizeof(row_id))));
         if (verb == "mode-ends") return sel_restart_si(link, select), "ok";
         if (verb == "back-out") return sel_reset_log(link, select), "ok";
         if (verb == "other") return outcome(change_elsewhere(record));
         put_record(record);
-        if (verb == "find" || verb == "toggle")
-            return shown(sel_find(select, verb == "toggle", false, false));
+        if (verb == "find") return shown(sel_find_key(select));
         return outcome(verb == "insert" ? sel_insert(link) : sel_update(link, 0, 0));
     }
 
@@ -101,10 +100,11 @@ const char* const scripts[] = {
     "status=1 "
     "back=7h back=4f restart:reverse=ok back=7h restart=ok next=2b",
 
-    "find:-d-=1d next=3d back=1d back=2b find:-e-=none next=4f find:-z-=end back=7h toggle:-e-=6d back=3d "
+    "find:-d-=1d next=3d back=1d back=2b find:-e-=none next=4f find:-z-=end back=7h "
     "find:-d-=1d next=3d refresh=3d next=6d",
 
-    "find:-d-=1d next=3d delete=ok status=-2 next=6d back=1d last=7h delete=ok next=end back=4f "
+    "find:-d-=1d next=3d delete=ok status=-2 next=6d back=1d last=7h delete=ok refresh=4f back=6d last=4f "
+    "next=end back=4f "
     "insert:8c1=ok insert:9c0=ok restart=ok next=2b next=8c next=1d next=6d",
 
     "next=2b reread=2b update:-g-=ok restart=ok next=1d reread=1d update:--0=ok reread=none status=-2 "

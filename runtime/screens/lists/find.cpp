@@ -221,7 +221,7 @@ static find_outcome ask_for_key(op_link routine, given_parts& given) {
 // Enter wants the key itself; the finish key is content with the next one.
 static find_result position_at_key(op_link routine, const given_parts& given) {
     const bool or_next = std::exchange(have_pending_key, 0) & ends_the_key;
-    const int result = sel_find_leading(scr->selection, given.leading(), true);
+    const int result = sel_find_key(scr->selection, given.leading());
     scr->selection->flags |= sel_log_reset;
     set_scroll_bar(scroll_bar_middle);
     if (result == 0 || (or_next && get_next_row(routine) != no_row)) return find_result::found;

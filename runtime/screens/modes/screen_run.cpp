@@ -73,10 +73,6 @@ static bool starts_at_key(op_link routine) {
     return scr->selection && (table_get(routine, screen_rec::s_flags) & screen_rec::start_on_current_record);
 }
 
-static void return_to_key_values() {
-    sel_find(scr->selection, false, true, true);
-}
-
 static bool is_empty(const object_info& object, const object_field& field) {
     std::vector<std::uint8_t> empty(field.width());
     set_null_val(empty.data(), field.desc, field.type, field.occurs);
@@ -121,11 +117,11 @@ static void go_to_named_record(op_link routine, int mode_flags, int call_flags) 
     const bool has_one = object && !has_no_record(*object);
     if (has_one && (call_flags & do_flags::same) && !(mode_flags & mode_rec::duplicate))
         name_record_of_first_page(*object);
-    if (sel_find(scr->selection, false, has_one, true) == 0 || !object || !(mode_flags & mode_rec::correct))
-        return;
+    const int result = has_one ? sel_find(scr->selection) : sel_find_key(scr->selection);
+    if (result == 0 || !object || !(mode_flags & mode_rec::correct)) return;
     const int given = given_key_parts(*object);
     if (given == 0 && (call_flags & do_flags::same)) return;
-    if (given < std::ssize(scr->selection->order)) sel_find_leading(scr->selection, given, true);
+    if (given < std::ssize(scr->selection->order)) sel_find_key(scr->selection, given);
 }
 
 static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
@@ -142,7 +138,7 @@ static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
     }
     const auto has_moved = [](const sel_object* object) { return object->info->o_flags & ob_moved; };
     if (keeps_place && scr->selection && std::ranges::any_of(scr->selection->objects, has_moved))
-        return_to_key_values();
+        sel_find(scr->selection);
     return result;
 }
 
@@ -179,7 +175,7 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
     if (needs_named_record)
         go_to_named_record(routine, *first_mode, call_flags);
     else if (starts_at_key(routine) && !first_mode)
-        return_to_key_values();
+        sel_find(scr->selection);
     if (initial_mode != 0) {
         const step_end result = proc_init_mode(routine, initial_mode, call_flags);
         if (result != step_end::done) return result;

@@ -32,7 +32,7 @@ static bool return_by_key(op_link routine, object_info& object, const std::vecto
     sel_state* const select = scr->selection;
     reset_scroll_log(outdated, false);
     put_back(object, record);
-    if ((object.o_flags & ob_was_insert) && sel_find(select, false, true, true) == 0) return true;
+    if ((object.o_flags & ob_was_insert) && sel_find(select) == 0) return true;
     // A key only counts for a fetch in the selection's reading order, which may have been turned round.
     select->flags &= ~(sel_no_row_yet | sel_reverse | sel_inexact);
     if (runs_bottom_to_top(routine)) select->flags |= sel_reverse;
@@ -95,7 +95,7 @@ void return_after_roll_back(op_link routine) {
         return;
     }
     if (is_there && sel_return_undone(table_get(routine, screen_rec::s_primary), scr->selection)) {
-        sel_find(scr->selection, false, true, true);
+        sel_find(scr->selection);
         return;
     }
     sel_lose_record(scr->selection);
@@ -233,8 +233,7 @@ void follow_record(op_link routine) {
     if (!was_updated || !scr->selection || !scr->selection->has(sel_rowid_mode) ||
         (table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
         return;
-    if (sel_may_have_moved(scr->selection) && reread_row(routine, false))
-        sel_find(scr->selection, false, true, true);
+    if (sel_may_have_moved(scr->selection) && reread_row(routine, false)) sel_find(scr->selection);
 }
 
 // --- the review area ---
@@ -254,8 +253,8 @@ void redraw_rows(op_link routine) {
     const bool asked = std::exchange(ref_rev, 0) != 0;
     if (!scr->selection) return;
     const bool selected_anew = scr->selection->has(sel_no_row_yet);
-    const bool found = !asked || (selected_anew ? sel_find_again(scr->selection)
-                                                : sel_find(scr->selection, false, true, true)) == 0;
+    const bool found =
+        !asked || (selected_anew ? sel_find_again(scr->selection) : sel_find(scr->selection)) == 0;
     if (!found && selected_anew)
         pos_at_start(routine, false);
     else if (has_review(routine))
@@ -280,7 +279,7 @@ static bool go_to_line(object_info& object, int line) {
     isrowid = *shown;
     if (set_rowid(object, 0, true) != 0 || reread(object, 0) != 0) return false;
     copyout(object);
-    return sel_find(scr->selection, false, true, true) == 0;
+    return sel_find(scr->selection) == 0;
 }
 
 // STAY-IN-CORRECT goes on with the next row on the page, also where the corrected one now stands elsewhere.
