@@ -300,11 +300,11 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
 
     site().as("carl", "rm lines && mkfifo ~/pipe");
     site().as("ann", "ln -s ~carl/pipe lines");
-    EXPECT_HOLDS(site().as("carl", "exec 3<> ~/pipe; zorspl -b 0 writes 2>&1; true"), "13") << "a pipe";
+    EXPECT_HOLDS(site().as("carl", "exec 3<> ~/pipe; zorspl -b 0 writes 2>&1; true"), "error 13") << "a pipe";
     site().as("ann", "rm lines page && mkfifo -m 666 page");
-    EXPECT_HOLDS(site().as("carl", "timeout 60 zorspl -b 0 prints 2>&1; true"), "13");
+    EXPECT_HOLDS(site().as("carl", "timeout 60 zorspl -b 0 prints 2>&1; true"), "errno=13");
     site().as("ann", "mv page page.op6");
-    EXPECT_HOLDS(site().as("carl", "timeout 60 opstat page 2>&1; true"), "13");
+    EXPECT_HOLDS(site().as("carl", "timeout 60 opstat page 2>&1; true"), "errno=13");
     EXPECT_HOLDS(site().run(R"(cat >> ../lib/zorapi.conf << END
 [Dataset.pipe]
 services=pipe
@@ -509,7 +509,7 @@ END
     site().as("ann", "mkdir custom_css; mv secret custom_css/Pay.css");
     EXPECT_HOLDS(site().as("carl", "rm -f reports/*; zorspl -b 0 pay 2>&1"),
                  "Can't open 'custom_css/Pay.css'");
-    EXPECT_EQ(site().as("ann", "grep -l 815 reports/*; true"), "");
+    EXPECT_EQ(site().as("ann", "grep -l 'earns 815' reports/*; true"), "");
 
     site().run("rm -f reports/*");
     site().as("ann",
@@ -591,7 +591,7 @@ END
         page() { echo "<?xml-stylesheet type='text/xsl' href='prices.xsl'?><report>$1</report>"; }
         page Prices > prices.xml; (umask 077; page 'carl earns 4711' > wages.xml)
         umask 022; { zorprint -t -q prices.xml $PWD/text; zorxmlprint $PWD/prices.xml leaving; } > ~/out 2>&1; true)sh");
-    EXPECT_EQ(site().as("ann", "grep -ls 4711 reports/* ${TMPDIR:-/tmp}/*; true"), "");
+    EXPECT_EQ(site().as("ann", "grep -ls earns reports/* ${TMPDIR:-/tmp}/*; true"), "");
     site().run("mv ../bin/kept ../bin/xsltpage; rm -r reports/*");
 }
 
@@ -620,7 +620,7 @@ TEST_F(rights, a_private_report_is_as_private_while_it_waits_for_the_spooler) {
                 "carl",
                 R"(umask 022; cd ../programs && zorcmp -ln secret > ~/out 2>&1 && mkdir -p ~/wages && cd ~/wages
             zorspl -b 0 secret > ~/out && chmod 600 * && zorprint $(ls | grep -v xsl) later > ~/out 2>&1
-            stat -c %a $(grep -ls 4711 ${TMPDIR:-/tmp}/*) && rm -r ~/wages $(grep -ls 4711 ${TMPDIR:-/tmp}/*))"),
+            stat -c %a $(grep -ls earns ${TMPDIR:-/tmp}/*) && rm -r ~/wages $(grep -ls earns ${TMPDIR:-/tmp}/*))"),
             "600\n");
     }
 }
@@ -766,10 +766,10 @@ TEST_F(rights, a_private_source_stays_so_while_its_name_is_another_ones) {
     carl.wait_for("earns");
     carl.type("j ZZ");
     carl.wait_for("Unorder");
-    EXPECT_EQ(site().as("ann", "grep -ls 4711 pay.* reports/*; true"), "");
+    EXPECT_EQ(site().as("ann", "grep -ls earns pay.* reports/*; true"), "");
     carl.hang_up();
     carl.wait_for_end();
-    EXPECT_EQ(site().as("ann", "grep -ls 4711 pay.*; true"), "");
+    EXPECT_EQ(site().as("ann", "grep -ls earns pay.*; true"), "");
     site().run("rm -r pay.* kept his* reports/*");
 }
 
@@ -785,7 +785,7 @@ TEST_F(rights, what_is_printed_or_made_of_a_private_source_is_as_private) {
     // Also where she has put files that all can read.
     site().as("ann", "touch made letter; chmod 666 made letter");
     site().as("carl", "zorpp ~/own/own.spl made; echo earns 4711 | zorsendmail carl; zormail -f letter");
-    const std::string made = "grep -ls 4711 made letter reports/*.xml";
+    const std::string made = "grep -ls earns made letter reports/*.xml";
     EXPECT_EQ(site().as("ann", made + "; true"), "");
     EXPECT_EQ(site().as("carl", made + " | wc -l; rm -r made letter his* ~/own"), "3\n");
 }
@@ -1031,12 +1031,12 @@ TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
         site().as("carl", "printf 'old\n' > list && chmod 640 list");
         const std::string told = site().as("ann", "zorspl -b 0 add_line 2>&1; true");
         EXPECT_HOLDS(told, "old");
-        EXPECT_HOLDS(told, "13");
+        EXPECT_HOLDS(told, "error 13");
         EXPECT_EQ(text_of(site().directory / "list"), "old\n");
 
         // Nobody would write into this pipe.
         site().as("ann", "rm list && mkfifo -m 666 list");
-        EXPECT_HOLDS(site().as("carl", "timeout 60 zorspl -b 0 add_line 2>&1; rm list"), "13");
+        EXPECT_HOLDS(site().as("carl", "timeout 60 zorspl -b 0 add_line 2>&1; rm list"), "error 13");
     }
 }
 
@@ -1046,7 +1046,7 @@ TEST_F(rights, nobody_writes_a_plain_file_through_the_link_of_another) {
         write_list_program(type);
         site().as("carl", "printf 'old\n' > ~/.bashrc");
         site().as("ann", "ln -sf ~carl/.bashrc list");
-        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 add_line 2>&1; cat ~/.bashrc"), "13");
+        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 add_line 2>&1; cat ~/.bashrc"), "error 13");
         EXPECT_EQ(site().as("carl", "cat ~/.bashrc"), "old\n");
         site().run("ln -sf ../home/carl/.bashrc list");
         EXPECT_HOLDS(site().as("carl", "zorspl -b 0 add_line; cat ~/.bashrc"), "new");
@@ -1668,7 +1668,7 @@ END
     // Nor by taking the place of what a run keeps there.
     terminal ann = site().at_terminal("ann", "sh -c 'while cp tidy.enq t; do mv -f t Spreproc; done'");
     EXPECT_EQ(site().as("carl", R"(echo 'select words from notes' > ~/own.enq
-        for run in 1 2 3 4 5; do ZORDICT=$TALVEN/programs/own zorsql -xl ~/own 2>&1; done | grep -c 4711)"),
+        for run in 1 2 3 4 5; do ZORDICT=$TALVEN/programs/own zorsql -xl ~/own 2>&1; done | grep -c earns)"),
               "5\n");
     ann.hang_up();
     ann.wait_for_end();
@@ -1863,7 +1863,7 @@ TEST_F(rights, what_is_made_of_a_servers_file_in_a_closed_folder_is_private) {
         site().as("carl", R"(mkdir made; cd made; export ZORDICT=$TALVEN/programs/own far=localhost:$HOME/pay
         { REPORTDIR=$far zorprint -t $(basename ~/pay/*.xml .xml) page
         for format in csv lst; do ZORSERVER=$far zorsql -b ~/$format; done; } > ~/out 2>&1
-        grep -l 4711 * | wc -l; find . -type f -perm /077)"),
+        grep -l earns * | wc -l; find . -type f -perm /077)"),
         "3\n");
     // Nor does an enquiry of hers change anything there.
     site().as("ann", "echo 'delete from notes' > tidy.enq; chmod 664 tidy.enq");
@@ -2468,7 +2468,7 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
         EXPECT_HOLDS(site().as("carl", "rm -f notes.*; umask " + std::string(data) +
                                            "; zorspl -b 0 twice paid4711 2>&1; true"),
                      "earns4711");
-        EXPECT_EQ(site().as("ann", "grep -c 4711 ../lib/error.log; true"), logged);
+        EXPECT_EQ(site().as("ann", "grep -c '[sd]4711' ../lib/error.log; true"), logged);
     }
     site().run("cd ../lib && : > error.log && chmod 666 error.log");
     EXPECT_HOLDS(site().as("carl", "zorspl -b 0 twice 'too long: 4711' 2>&1; true"), "too long: 4711");
