@@ -553,10 +553,13 @@ PROCEDURE main
   GET ord KEY IS 1 LOCK DO look
   UNLOCK ALL LOCAL DO look
   GET ord KEY IS 1 LOCK UNLOCK ALL DO look
+  SET i = 2 INSERT ord ON ERROR END-ON
+  SELECT * FROM ord ORDER BY i DESC FOR UPDATE AFTER i IF i = 2 BREAK END-IF END-SELECT
+  DO look
 END-PROCEDURE
 END
 run -b freeing
-check 'UNLOCK ALL lets others have the records' "$status $output" $'0 taken\nfree\nfree'
+check 'UNLOCK ALL, and the end of a loop, let others have the records' "$status $output" $'0 taken\nfree\nfree\nfree'
 
 program noting <<'END'
 FIELD t PIC X

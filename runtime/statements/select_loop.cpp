@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/record_layer.h"
 #include "runtime/field_addressing.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/loop_result.h"
@@ -87,13 +88,21 @@ struct row_loop {
         }
         return result;
     }
+    // The row that no section has seen stays nobody's.
+    void free_row_ahead() {
+        const sel_object& object = *selection->objects.front();
+        if (object.loop.place == running_loop::here) release_previous_lock(*object.info);
+    }
     // The sections behind a group, while the file has moved on already. When the loop ends with them,
     // the object may stand on another record than the fields show.
     walk_stop end_groups(op_link after, bool all) {
         sel_flag_nocurr(selection);
         const walk_stop result = run_groups(after, all);
         const loop_step step = step_after(result);
-        if (!all && (step == loop_step::go_on || step == loop_step::next_record)) sel_flag_curr(selection);
+        if (!all && (step == loop_step::go_on || step == loop_step::next_record))
+            sel_flag_curr(selection);
+        else if (!all && selection->has(sel_rowid_mode))
+            free_row_ahead();
         return result;
     }
     void add_up(op_link after, bool behind_sections) {
