@@ -20,7 +20,6 @@
 #include "dbaccess/isam/known_record.h"
 #include "dbaccess/log/logged_changes.h"
 #include "dbaccess/remote/server_link.h"
-#include "display/process/notifications.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 
@@ -459,11 +458,5 @@ int io_cisam(const io_call& call) {
         const int result = io_net('I', call);
         if (call.op != io_op::close_all) return result;
     }
-    no_io_sig();
-    isrecnum = ldlong(isrowid.data());
-    const int result = cisam_local(call);
-    isrowid = {};
-    stlong(isrecnum, isrowid.data());
-    safe();
-    return result;
+    return keyed_file_call(call, cisam_local);
 }

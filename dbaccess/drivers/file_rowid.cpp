@@ -8,6 +8,7 @@
 #include <cstring>
 #include <limits>
 
+#include "display/process/notifications.h"
 #include "lib/bytes.h"
 #include "lib/descriptor.h"
 
@@ -29,6 +30,16 @@ int set_file_rowid(int fd) {
     const std::int64_t offset =
         static_cast<std::int64_t>(get_be32(isrowid.data() + 4)) << 32 | get_be32(isrowid.data());
     return offset <= highest && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
+}
+
+int keyed_file_call(const io_call& call, int (*answer)(const io_call&)) {
+    no_io_sig();
+    isrecnum = ldlong(isrowid.data());
+    const int result = answer(call);
+    isrowid = {};
+    stlong(isrecnum, isrowid.data());
+    safe();
+    return result;
 }
 
 // Answers have 32 bits for numbers that can be larger: then the highest one is the nearest.

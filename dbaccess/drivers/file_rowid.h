@@ -1,5 +1,5 @@
-// What the drivers of files without keys share: their row identifiers are the offset just behind the
-// record, and their information comes from the system.
+// The row identifiers of the drivers. Those of files without keys are the offset just behind the record, and
+// the information on such files comes from the system.
 #pragma once
 
 #include "dbaccess/drivers/drivers.h"
@@ -9,6 +9,9 @@
 void put_file_rowid(std::int64_t offset);
 int get_file_rowid(int fd);  // the file's place into isrowid
 int set_file_rowid(int fd);  // and back
+
+// Those of keyed files are the record's number, by which `answer` goes.
+int keyed_file_call(const io_call& call, int (*answer)(const io_call&));
 
 std::string identity_text(int file);  // what no other file has while this one exists
 

@@ -17,8 +17,8 @@
 #include <utility>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/memory_index.h"
-#include "display/process/notifications.h"
 #include "lib/site/paths.h"
 #include "lib/table/table_format.h"
 
@@ -477,13 +477,7 @@ static int memory_operation(const io_call& call) {
 }
 
 int io_memfile(const io_call& call) {
-    no_io_sig();
-    isrecnum = ldlong(isrowid.data());
-    const int result = memory_operation(call);
-    isrowid = {};
-    stlong(isrecnum, isrowid.data());
-    safe();
-    return result;
+    return keyed_file_call(call, memory_operation);
 }
 
 int mem_copy_handle(int handle, int key) {
