@@ -187,13 +187,6 @@ static void section_statement(const std::uint8_t* op) {
 
 // --- the screen ---
 
-static void clear_statement(const std::uint8_t* op) {
-    const op_link from = get(op, op_area_operands::first);
-    const bool refresh = refresh_needed(static_cast<op_link>(op - head));
-    if (from == 0) return clr_data(scr->routine, refresh);
-    if (!leaves_in_sight(op)) clear_area_statement(op, refresh);
-}
-
 bool refresh_needed(op_link operation) {
     const bool whole_screen = scr->modes.empty() && (scr->flags & frame_review_line) &&
                               (get(scr->record(), screen_rec::s_review) & screen_rec::data_grid);
@@ -334,7 +327,7 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             break;
 
         case op_display: disp(get(op, op_display_operands::item), refresh_needed(operation)); break;
-        case op_clear: clear_statement(op); break;
+        case op_clear: clear_statement(op, refresh_needed(operation)); break;
         case op_refresh: refresh_statement(op); break;
         case op_box: box_statement(op, refresh_needed(operation)); break;
         case op_box_character: box_character_statement(op, refresh_needed(operation)); break;

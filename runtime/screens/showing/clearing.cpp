@@ -7,7 +7,6 @@
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/entry/accept_desc.h"
-#include "runtime/screens/entry/step_progress.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/modes/mode_bar.h"
@@ -18,6 +17,65 @@
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
+
+// --- CLEAR of rectangles and rows ---
+
+// Only while a line is being shown or entered do the rows of the review area stand for that line's.
+static double corner_row(op_link corner) {
+    const std::uint32_t row = table_get(corner, coord_rec::row);
+    const bool follows_line = has_review(scr->routine) && (scr->flags & frame_review_line);
+    return follows_line ? get_rev_row(scr->routine, row) : screen_row(row);
+}
+
+static void clear_rectangle(op_link from, op_link to, int what, bool end_exclusive, bool only_marks) {
+    const double from_row = corner_row(from), to_row = corner_row(to);
+    if (from_row < 0 || to_row < 0) return;
+    window_area area = between_corners(in_window(from_row, screen_column(table_get(from, coord_rec::column))),
+                                       in_window(to_row, screen_column(table_get(to, coord_rec::column))));
+    area.height -= end_exclusive;
+    area.width -= end_exclusive;
+    if (area.height <= 0 || area.width <= 0) return;
+    if (only_marks) {
+        const double top = std::min(from_row, to_row);
+        if (in_rev_area(top) && in_rev_area(top + area.height - 1))
+            set_rev_mark(static_cast<int>(area.column), static_cast<int>(area.width));
+        return;
+    }
+    const bool only_data = area.height <= 1 && (what == op_area_operands::data ||
+                                                (what == 0 && (scr->flags & frame_review_line)));
+    disp_clear_area_fp(scr->window, area.row, area.column, area.height, area.width,
+                       only_data ? di_clear_all : di_clear_overlapping, 0, 0);
+}
+
+static void clear_rows(std::uint32_t from, std::uint32_t to, bool end_exclusive) {
+    if (from == 0 && to == 0) {
+        disp_clear_area(scr->window, 0, 0, 0, 0, di_clear_all);
+        if (has_review(scr->routine)) draw_review_area();
+        return;
+    }
+    const double one = in_window(screen_row(from), 0).row, other = in_window(screen_row(to), 0).row;
+    const double top = std::max(std::min(one, other), 0.0);
+    double bottom = std::max(one, other);
+    if (end_exclusive && bottom >= 1) bottom -= 1;
+    if (bottom >= top)
+        disp_clear_area_fp(scr->window, top, 0, bottom - top + 1, scr->window->width, di_clear_all, 0, 0);
+}
+
+static void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh) {
+    if (exporting()) return;
+    if (table_get(from, coord_rec::column) != 0 || table_get(to, coord_rec::column) != 0)
+        clear_rectangle(from, to, what, end_exclusive, refresh < 0);
+    else if (refresh >= 0)
+        clear_rows(table_get(from, coord_rec::row), table_get(to, coord_rec::row), end_exclusive);
+    if (refresh > 0) disp_refresh(scr->window);
+}
+
+// `refresh` above 0 refreshes the window; below 0 nothing is cleared, and the review area learns its columns.
+static void clear_area(const std::uint8_t* op, int refresh) {
+    const int flags = get(op, op_area_operands::flags);
+    clr_box(get(op, op_area_operands::first), get(op, op_area_operands::second),
+            flags & op_area_operands::what, (flags & op_area_operands::absolute) != 0, refresh);
+}
 
 // --- CLEAR DATA ---
 
@@ -97,72 +155,15 @@ void clr_data(op_link routine, int refresh) {
         if (code == op_display) clear_display(get(op, op_display_operands::item), only_marks);
         // On a form such an area holds what belongs to the record; in a procedure, anything.
         if (code == op_clear && (only_marks || is_form_screen) && get(op, op_area_operands::first) != 0)
-            clear_area_statement(op, refresh);
+            clear_area(op, refresh);
     }
     if (!only_marks) clear_drawn_values();
     show_added_fields(scr->customisation, only_marks ? added_review_marks : added_blanks);
     if (refresh != 0) disp_refresh(scr->window);
 }
 
-// --- CLEAR of rectangles and rows ---
+// --- the statement ---
 
-// Only while a line is being shown or entered do the rows of the review area stand for that line's.
-static double corner_row(op_link corner) {
-    const std::uint32_t row = table_get(corner, coord_rec::row);
-    const bool follows_line = has_review(scr->routine) && (scr->flags & frame_review_line);
-    return follows_line ? get_rev_row(scr->routine, row) : screen_row(row);
-}
-
-static void clear_rectangle(op_link from, op_link to, int what, bool end_exclusive, bool only_marks) {
-    const double from_row = corner_row(from), to_row = corner_row(to);
-    if (from_row < 0 || to_row < 0) return;
-    window_area area = between_corners(in_window(from_row, screen_column(table_get(from, coord_rec::column))),
-                                       in_window(to_row, screen_column(table_get(to, coord_rec::column))));
-    area.height -= end_exclusive;
-    area.width -= end_exclusive;
-    if (area.height <= 0 || area.width <= 0) return;
-    if (only_marks) {
-        const double top = std::min(from_row, to_row);
-        if (in_rev_area(top) && in_rev_area(top + area.height - 1))
-            set_rev_mark(static_cast<int>(area.column), static_cast<int>(area.width));
-        return;
-    }
-    const bool only_data = area.height <= 1 && (what == op_area_operands::data ||
-                                                (what == 0 && (scr->flags & frame_review_line)));
-    disp_clear_area_fp(scr->window, area.row, area.column, area.height, area.width,
-                       only_data ? di_clear_all : di_clear_overlapping, 0, 0);
-}
-
-static void clear_rows(std::uint32_t from, std::uint32_t to, bool end_exclusive) {
-    if (from == 0 && to == 0) {
-        disp_clear_area(scr->window, 0, 0, 0, 0, di_clear_all);
-        if (has_review(scr->routine)) draw_review_area();
-        return;
-    }
-    const double one = in_window(screen_row(from), 0).row, other = in_window(screen_row(to), 0).row;
-    const double top = std::max(std::min(one, other), 0.0);
-    double bottom = std::max(one, other);
-    if (end_exclusive && bottom >= 1) bottom -= 1;
-    if (bottom >= top)
-        disp_clear_area_fp(scr->window, top, 0, bottom - top + 1, scr->window->width, di_clear_all, 0, 0);
-}
-
-static void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh) {
-    if (exporting()) return;
-    if (table_get(from, coord_rec::column) != 0 || table_get(to, coord_rec::column) != 0)
-        clear_rectangle(from, to, what, end_exclusive, refresh < 0);
-    else if (refresh >= 0)
-        clear_rows(table_get(from, coord_rec::row), table_get(to, coord_rec::row), end_exclusive);
-    if (refresh > 0) disp_refresh(scr->window);
-}
-
-void clear_area_statement(const std::uint8_t* op, int refresh) {
-    const int flags = get(op, op_area_operands::flags);
-    clr_box(get(op, op_area_operands::first), get(op, op_area_operands::second),
-            flags & op_area_operands::what, (flags & op_area_operands::absolute) != 0, refresh);
-}
-
-// Such as "Please wait", which the CLEAR is to take away again.
 static bool has_just_drawn_between(op_link from, op_link to) {
     const std::uint32_t one = table_get(from, coord_rec::row), other = table_get(to, coord_rec::row);
     const double first = in_window(screen_row(one), 0).row, second = in_window(screen_row(other), 0).row;
@@ -173,17 +174,12 @@ static bool has_just_drawn_between(op_link from, op_link to) {
     });
 }
 
-bool leaves_in_sight(const std::uint8_t* clear) {
-    const step_record* const step = running_step;
-    if (!step || step->frame != scr || only_enters(step->mode_flags) || has_review(scr->routine))
-        return false;
-    const op_link detail = table_get(scr->routine, screen_rec::s_detail);
-    if (step->progress->runs_from != detail ||
-        has_just_drawn_between(get(clear, op_area_operands::first), get(clear, op_area_operands::second)))
-        return false;
-    for (const auto operation : table_list(prg->table, detail, op_record::next))
-        if (is_input_operation(table_get(operation, op_record::code))) return true;
-    return false;
+void clear_statement(const std::uint8_t* op, bool refresh) {
+    const op_link from = get(op, op_area_operands::first), to = get(op, op_area_operands::second);
+    if (from == 0) return clr_data(scr->routine, refresh);
+    // Unless it is to take away what the DETAIL has shown just before it, such as "Please wait".
+    if ((scr->flags & frame_in_sight) && !has_just_drawn_between(from, to)) return;
+    clear_area(op, refresh);
 }
 
 // --- REFRESH ---

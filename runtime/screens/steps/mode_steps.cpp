@@ -172,12 +172,28 @@ static walk_stop run_detail(const mode_step& step, op_link from) {
     return step.progress.run(from, [&] { return proc_behind(scr->field, from); });
 }
 
+static bool has_input(op_link statements) {
+    for (const auto operation : table_list(prg->table, statements, op_record::next))
+        if (is_input_operation(table_get(operation, op_record::code))) return true;
+    return false;
+}
+
+// What the DETAIL has shown of the record behind its first field isn't shown again before the question, or
+// for who leaps over it: a CLEAR in front leaves it there.
+static walk_stop run_to_first_field(const mode_step& step, op_link detail) {
+    const bool in_sight = !only_enters(step.flags) && !has_review(step.routine) && has_input(detail);
+    if (in_sight) scr->flags |= frame_in_sight;
+    const walk_stop stop = run_detail(step, detail);
+    scr->flags &= ~frame_in_sight;
+    return stop;
+}
+
 static walk_stop first_stop(mode_step& step, op_link start_field) {
     step.progress.drawing = new_drawing();
     step.input_drawing = new_drawing();
     const op_link start = table_get(step.routine, screen_rec::s_detail);
     if (step.of_page && !is_form(step.routine)) step.progress.begin_again();
-    walk_stop stop = run_detail(step, start);
+    walk_stop stop = run_to_first_field(step, start);
     if (is_form(step.routine) && only_enters(step.flags)) renew_form_defaults(step.routine, step.progress);
     step.progress.note_end(start, stop);
     if (stop == backed_out && (stop = cancel(step, true)) == backed_out) return stop;
