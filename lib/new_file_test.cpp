@@ -100,12 +100,14 @@ TEST(new_file, no_output_goes_into_a_strangers_file_that_is_more_open_than_a_new
 }
 
 TEST(new_file, nobody_waits_for_the_reader_of_a_pipe_that_has_got_the_name_of_a_new_file) {
-    const std::string path = "/tmp/new_file." + std::to_string(getpid());
+    std::string directory = "/tmp/new_fileXXXXXX";
+    ASSERT_TRUE(mkdtemp(directory.data()));
+    const std::string path = directory + "/pipe";
     ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
     alarm(60);
     EXPECT_FALSE(sync_file(path));
     alarm(0);
-    std::filesystem::remove(path);
+    std::filesystem::remove_all(directory);
 }
 
 TEST(new_file, nobody_reads_half_of_a_file_that_is_written_over) {

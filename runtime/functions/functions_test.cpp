@@ -313,8 +313,9 @@ TEST_F(functions, set_variables_for_the_programs_own_time) {
 }
 
 TEST_F(functions, work_on_directories) {
-    const std::string directory = "/tmp/functions." + std::to_string(getpid());
-    const std::string inner = directory + "/inner";
+    std::string place = "/tmp/functionsXXXXXX";
+    ASSERT_TRUE(mkdtemp(place.data()));
+    const std::string directory = place + "/outer", inner = directory + "/inner";
     expect({
         {fn_mk_dir, {directory + "   "}, 0.0},
         {fn_mk_dir, {directory}, static_cast<double>(EEXIST)},
@@ -339,6 +340,7 @@ TEST_F(functions, work_on_directories) {
         expect({{fn_next_dir_entry, {}, ""}, {fn_start_dir_search, {"/", ""}, 1.0}});
     }
     expect({{fn_next_dir_entry, {}, "inner"}, {fn_rm_dir, {inner}, 0.0}, {fn_rm_dir, {directory}, 0.0}});
+    EXPECT_EQ(rmdir(place.c_str()), 0);
 }
 
 TEST_F(functions, refuse_calls_that_no_program_should_hold) {
