@@ -76,7 +76,7 @@ std::uint8_t* field_addr_ex(std::uint8_t* base, op_link field, op_link object, o
 
 // --- copies of one field in several records ---
 
-void join_field(op_link field, op_link object) {
+static void copy_element(op_link field, op_link object) {
     const std::uint8_t* const record = table_at(field);
     op_link join = get(record, field_rec::f_join);
     if (join == 0 || kept_apart(object)) return;
@@ -96,6 +96,13 @@ void join_field(op_link field, op_link object) {
     }
 }
 
+void join_field(op_link field, op_link object) {
+    copy_element(field, object);
+    if (!row_keeper::is_needed()) return;
+    const auto size = static_cast<std::size_t>(element_size(field));
+    row_keeper::note_assigned(storage(field, object) + size * static_cast<std::size_t>(curr_sub), size);
+}
+
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places) {
     std::uint8_t* const own = storage(field, object);
     places.push_back(own);
@@ -113,8 +120,7 @@ const row_fields& fields_of_row(const object_info& object) {
         for (const object_field& field : object.layout.fields) {
             std::vector<std::uint8_t*> places;
             field_places(field.field, object.layout.link, places);
-            row.add(std::move(places), static_cast<std::size_t>(field.width()),
-                    static_cast<std::size_t>(field.size));
+            row.add(std::move(places), static_cast<std::size_t>(field.width()));
         }
     }
     return row;
@@ -124,8 +130,7 @@ const row_fields& fields_of_records() {
     row_fields& all = prg->records;
     if (all.fields.empty())
         for (const object_info& object : oi_tab)
-            for (const auto& field : fields_of_row(object).fields)
-                all.add(field.places, field.size, field.element);
+            for (const auto& field : fields_of_row(object).fields) all.add(field.places, field.size);
     return all;
 }
 
@@ -178,8 +183,23 @@ void copyout(object_info& object) {
     copy_record(object, true);
 }
 
-void copy_assigned(object_info& object) {
+record_image image_of_fields(const object_info& object) {
+    return {{object.record(), object.record() + object.layout.record_size}, row_keeper::notes()};
+}
+
+void put_back_part(object_info& object, const record_image& image, int offset, std::size_t size) {
+    std::uint8_t* const to = object.record() + offset;
+    std::memcpy(to, image.values.data() + offset, size);
+    row_keeper::put_back_notes(image.notes.get(), to, size);
+}
+
+void copy_put_back(object_info& object) {
     copy_record(object, false);
+}
+
+void put_back(object_info& object, const record_image& image) {
+    put_back_part(object, image, 0, image.values.size());
+    copy_put_back(object);
 }
 
 void copyout_fl(object_info& object, op_link fields) {
@@ -218,7 +238,7 @@ void key2field(const key_spec& spec) {
         const std::uint8_t* const value = altrec.data() + field.offset;
         if (row_keeper::is_needed()) row_keeper::note_read(to, field.size, value);
         std::memcpy(to, value, field.size);
-        join_field(field.field, spec.object);
+        copy_element(field.field, spec.object);
     }
     curr_sub = 0;
 }

@@ -33,7 +33,8 @@ std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element);
 // Where a field stands in a routine's locals.
 std::uint8_t* local_storage(scr_frame& frame, op_link field);
 
-// The element `curr_sub` was assigned: brings the other records that hold the field up to date.
+// The element `curr_sub` was assigned: brings the other records that hold the field up to date. The loops
+// around learn that it stays.
 void join_field(op_link field, op_link object);
 // Appends where a value of the field goes: its storage, and its copies in other records.
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);
@@ -41,8 +42,14 @@ const row_fields& fields_of_row(const object_info& object);  // the whole record
 const row_fields& fields_of_records();                       // of all the program's objects
 // A record was read into the object's buffer: brings the other records that share fields with it up to date.
 void copyout(object_info& object);
-void copy_assigned(object_info& object);  // as copyout, when the program itself has set them: they stay
 void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout
+// A record in the fields comes back later with what the loops around knew of it. One that was taken outside
+// of them counts as assigned.
+record_image image_of_fields(const object_info& object);
+void put_back(object_info& object, const record_image& image);
+// The same in parts, and behind the last one the other records' copies.
+void put_back_part(object_info& object, const record_image& image, int offset, std::size_t size);
+void copy_put_back(object_info& object);
 
 // The first key part whose value its field can't hold, such as "B-1000" in five characters: no record has
 // that key.

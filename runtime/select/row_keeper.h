@@ -8,34 +8,27 @@
 #include <memory>
 #include <vector>
 
-#include "lib/scoped_value.h"
-
 // The fields of a row, each with its places: the loop's own one first, then those of its copies.
 struct row_fields {
     struct row_field {
         std::vector<std::uint8_t*> places;
-        std::size_t size, element;  // of an array, each element counts by itself
+        std::size_t size;
     };
     std::vector<row_field> fields;                        // in the order of their own places
     const std::uint8_t *first = nullptr, *end = nullptr;  // between these lie their own places
 
-    void add(std::vector<std::uint8_t*> places, std::size_t size, std::size_t element);
+    void add(std::vector<std::uint8_t*> places, std::size_t size);
 };
 
-// Of a row's field, into which another record may have come. Elements that are equal in both weren't read.
-struct field_read {
-    bool was_read = false;
-    std::vector<std::uint8_t> before{}, read{};
-
-    void note(const std::uint8_t* old, const std::uint8_t* now, const row_fields::row_field& of,
-              bool is_renewed);
-};
+// Of each field of a row the value that the next section finds there, where another record has come into it;
+// else none.
+using row_values = std::vector<std::vector<std::uint8_t>>;
 
 // What is known of the fields of all loops when a program saves a record.
 struct row_notes {
     struct of_row {
         unsigned number;
-        std::vector<field_read> reads;  // none: nothing was read
+        row_values kept;  // empty: of no field
     };
     std::vector<of_row> rows{};
 };
@@ -65,33 +58,27 @@ class row_keeper {
         if (any_read) take_back_reads();
     }
 
-    // The same record comes again: what was changed in its fields is gone then, and not to be given back.
-    template <typename Put>
-    static auto renew(Put put) {
-        const scoped_value again(is_renewed, true);
-        return put();
-    }
-
     static bool is_needed() { return innermost && (!innermost->is_paused || innermost->outer); }
     // Before a value that was read goes to its place, or afterwards with the bytes that stood there.
     static void note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                           const std::uint8_t* before = nullptr);
+    // Behind an assignment to a field, or to an element of it.
+    static void note_assigned(const std::uint8_t* place, std::size_t size);
 
     // A saved record comes back with what was known of its fields: whether they held the row's values, others
     // that the program had assigned, or another record's. In a later row it counts as assigned.
     static std::shared_ptr<const row_notes> notes();  // null outside of loops
-    static void put_back_notes(const row_notes& notes, const std::uint8_t* place, std::size_t size);
+    static void put_back_notes(const row_notes* notes, const std::uint8_t* place, std::size_t size);
 
   private:
     void forget_reads();
     void take_back_reads();
 
     static row_keeper* innermost;
-    static bool is_renewed;
     static unsigned rows;  // so far, of all loops
     row_keeper* outer = nullptr;
     bool is_paused = false, any_read = false;
     unsigned row_number = 0;
     const row_fields* row = nullptr;
-    std::vector<field_read> reads;  // of the row's fields; none before the first
+    row_values kept;  // empty before the first read
 };

@@ -134,7 +134,7 @@ row_fields sel_row_fields(const sel_state* select) {
     const auto add = [&](const object_field& field, std::uint32_t object, int size) {
         std::vector<std::uint8_t*> places;
         sel_hooks.field_places(field.field, object, places);
-        row.add(std::move(places), static_cast<std::size_t>(size), static_cast<std::size_t>(field.size));
+        row.add(std::move(places), static_cast<std::size_t>(size));
     };
     for (const sel_item& item : select->items)
         if (is_result_column(item) && !(item.object && item.object->whole_record))

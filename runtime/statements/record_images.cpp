@@ -14,10 +14,6 @@ static bool is_listed(op_link list, op_link field) {
     return false;
 }
 
-static std::vector<std::uint8_t> as_in_fields(const object_info& object) {
-    return {object.record(), object.record() + object.layout.record_size};
-}
-
 // Applies a change to the listed fields, or to all others.
 template <class Change>
 static void for_fields(const object_info& object, op_link list, bool listed, Change change) {
@@ -31,23 +27,19 @@ static void for_fields(const object_info& object, op_link list, bool listed, Cha
 }
 
 static void copy_back(object_info& object, const record_image& image, op_link list, std::uint16_t flags) {
-    const auto copy = [&](int offset, std::size_t size) {
-        std::uint8_t* const to = object.record() + offset;
-        std::memcpy(to, image.values.data() + offset, size);
-        if (image.notes) row_keeper::put_back_notes(*image.notes, to, size);
-    };
-    if (list != 0)
-        for_fields(object, list, (flags & op_object_operands::listed_fields) != 0,
-                   [&](const object_field& field) { copy(field.offset, field.width()); });
-    else if (!(flags & op_object_operands::leaving_all))
-        copy(0, image.values.size());
-    copy_assigned(object);
+    if (list == 0) {
+        if (!(flags & op_object_operands::leaving_all)) put_back(object, image);
+        return;
+    }
+    for_fields(object, list, (flags & op_object_operands::listed_fields) != 0,
+               [&](const object_field& field) { put_back_part(object, image, field.offset, field.width()); });
+    copy_put_back(object);
 }
 
 // To the loops and steps around it that is one more read: a total's record made empty in front of its group
 // leaves the group its values.
 static void make_empty(object_info& object, op_link list, bool listed) {
-    const std::vector<std::uint8_t> before = as_in_fields(object);
+    const std::vector<std::uint8_t> before(object.record(), object.record() + object.layout.record_size);
     for_fields(object, list, listed, [&](const object_field& field) {
         set_null_val(object.record() + field.offset, field.desc, field.type, field.occurs);
     });
@@ -61,9 +53,7 @@ void init_record(op_link link, op_link leaving) {
 
 void save_record(op_link link, std::uint16_t push) {
     object_info& object = object_at(link);
-    record_image& image = push ? object.pushed_images.emplace_back() : object.saved_image;
-    image.values = as_in_fields(object);
-    image.notes = row_keeper::notes();
+    (push ? object.pushed_images.emplace_back() : object.saved_image) = image_of_fields(object);
 }
 
 void rest_record(op_link link, op_link fields, std::uint16_t flags) {

@@ -78,9 +78,16 @@ std::vector<std::uint8_t> as_last_seen(object_info& object) {
 }
 
 void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record) {
-    if (row_keeper::is_needed()) row_keeper::note_read(object.record(), record.size(), record.data());
+    const std::vector<std::uint8_t> before(object.record(), object.record() + object.layout.record_size);
     copy_fl_fields(object, selected_fields(), object.record(), record.data());
+    row_keeper::note_read(object.record(), before.size(), object.record(), before.data());
     copyout_fl(object, selected_fields());
+}
+
+void renew_in_fields(object_info& object, const std::vector<std::uint8_t>& record) {
+    record_image now = image_of_fields(object);
+    copy_fl_fields(object, selected_fields(), now.values.data(), record.data());
+    put_back(object, now);
 }
 
 record_place record_place_of(object_info& object) {

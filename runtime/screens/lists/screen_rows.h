@@ -24,6 +24,8 @@ std::vector<std::uint8_t> as_last_seen(object_info& object);
 std::vector<std::uint8_t> as_stored(object_info& object);
 // Gives the program's fields the values that the screen selects from the record.
 void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record);
+// The same when they hold that record already, as it was before: to the loops around it is no other one.
+void renew_in_fields(object_info& object, const std::vector<std::uint8_t>& record);
 
 // The record on which an object stands, and how it is used there.
 struct record_place {

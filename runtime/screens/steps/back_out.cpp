@@ -151,16 +151,11 @@ callers_fields fields_before_entry(op_link routine) {
     const bool is_for_new_record =
         object && scr->selection && scr->own_modes.size() == 1 && !has_current_row(routine);
     if (!is_for_new_record) return {};
-    return {scr, {{object->record(), object->record() + object->layout.record_size}, row_keeper::notes()}};
+    return {scr, image_of_fields(*object)};
 }
 
 void put_back_fields_found(op_link routine) {
-    if (!has_found_fields()) return;
-    object_info& object = *primary_object(routine);
-    const record_image& found = fields_found.image;
-    std::ranges::copy(found.values, object.record());
-    if (found.notes) row_keeper::put_back_notes(*found.notes, object.record(), found.values.size());
-    copy_assigned(object);
+    if (has_found_fields()) put_back(*primary_object(routine), fields_found.image);
 }
 
 // Where they send the user back to a field, he goes on with what he has entered, not with what they have
@@ -177,15 +172,20 @@ static walk_stop keep_entered(const std::function<walk_stop()>& statements) {
 
 walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& statements) {
     if (!has_found_fields()) return keep_entered(statements);
-    const object_info& object = *primary_object(routine);
-    const std::uint8_t* const record = object.record();
-    const std::vector<std::uint8_t> before(record, record + object.layout.record_size);
+    object_info& object = *primary_object(routine);
+    const std::vector<std::uint8_t> before = image_of_fields(object).values;
     const walk_stop stop = keep_entered(statements);
+    const record_image entered = image_of_fields(object), assigned{entered.values};
+    put_back(object, fields_found.image);
     for (const object_field& field : object.layout.fields) {
-        const auto assigned = std::span(record + field.offset, field.width());
-        if (!std::ranges::equal(assigned, std::span(before).subspan(field.offset, field.width())))
-            std::ranges::copy(assigned, fields_found.image.values.begin() + field.offset);
+        const auto of = [&](const auto& values) {
+            return std::span(values).subspan(field.offset, field.width());
+        };
+        if (!std::ranges::equal(of(before), of(entered.values)))
+            put_back_part(object, assigned, field.offset, field.width());
     }
+    fields_found.image = image_of_fields(object);
+    put_back(object, entered);
     return stop;
 }
 

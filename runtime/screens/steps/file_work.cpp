@@ -74,8 +74,8 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     step_record* const step = step_about(*object);
     if (step) return_to_own_record(*step, false);  // nobody waits for a lock to give it up
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
-        if (row_keeper::renew([&] { return reread_row(routine, false); })) {
-            if (step) keep_fields(*step);
+        if (reread_row(routine, false)) {
+            if (step) forget_entered(*step);
             if (redisplay) show_row(routine);
         } else if (is_absent_record() && step && !(scr->flags & frame_stored)) {
             leave_lost_record(routine, *object, step->own.values, redisplay);
@@ -107,7 +107,7 @@ static void show_changes_of_others(op_link routine, object_info& object) {
     const std::vector<std::uint8_t> stored = as_stored(object);
     if (stored.empty()) return;
     const std::vector<std::uint8_t> shown(object.record(), object.record() + stored.size());
-    row_keeper::renew([&] { put_into_fields(object, stored); });
+    renew_in_fields(object, stored);
     if (std::ranges::equal(shown, std::span(object.record(), shown.size()))) return;
     if (!object.known.empty()) std::ranges::copy(stored, object.known.begin());
     show_row(routine);

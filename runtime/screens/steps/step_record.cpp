@@ -12,7 +12,8 @@
 // An object without a current record still has the number of the last one: the user is at its place.
 static seen_record seen_now(object_info& object) {
     if (rowid_is_null(object.rowid) && object.o_fd >= 0 && !has_no_record(object)) get_rowid(object);
-    seen_record seen{.place = record_place_of(object), .values = as_last_seen(object)};
+    seen_record seen{
+        .place = record_place_of(object), .values = as_last_seen(object), .notes = row_keeper::notes()};
     seen.place.rowid = object.rowid;
     return seen;
 }
@@ -68,26 +69,24 @@ void note_move_in_list(object_info& object) {
 // A form that has called the list of its record's lines keeps its number, though the user has given it
 // another one in a line: for the screens and loops around this one, the fields hold another record, as if it
 // were read.
-static void note_as_read(const step_record& step, object_info& object,
-                         const std::vector<std::uint8_t>& before) {
-    if (before.empty() || !row_keeper::is_needed() || selected_fields() != 0) return;
+static void note_as_read(const step_record& step, object_info& object, const seen_record& before) {
+    if (before.values.empty() || !row_keeper::is_needed() || selected_fields() != 0) return;
     for (const step_record* outer = step.outer; outer; outer = outer->outer)
         if (outer->own.place.object == &object) return;
-    const std::vector<std::uint8_t> now(object.record(), object.record() + object.layout.record_size);
-    std::ranges::copy(before, object.record());
-    copy_assigned(object);
-    put_into_fields(object, now);
+    const record_image stored = image_of_fields(object);
+    put_back(object, {before.values, before.notes});
+    put_into_fields(object, stored.values);
 }
 
 void note_stored_record(object_info& object, int mode_flags) {
     step_record* const step = step_about(object);
     if (!step) return;
-    std::vector<std::uint8_t> before = std::move(step->own.values);
-    step->own = seen_now(object);
-    if (mode_flags & mode_rec::remove)
-        object.known = step->own.values = std::move(before);  // its place
-    else if (!only_enters(mode_flags) && !(mode_flags & mode_rec::duplicate))
+    const bool is_removed = mode_flags & mode_rec::remove;
+    const seen_record before = std::move(step->own);
+    if (!is_removed && !only_enters(mode_flags) && !(mode_flags & mode_rec::duplicate))
         note_as_read(*step, object, before);
+    step->own = seen_now(object);
+    if (is_removed) object.known = step->own.values = before.values;  // its place
 }
 
 // The first key tells which of two records the fields hold, unless both have the same.
@@ -176,7 +175,7 @@ static bool renew_fields(step_record& step) {
         std::ranges::copy(changed, of(record.data()).begin());
         std::ranges::copy(old, stored.begin());
     }
-    row_keeper::renew([&] { put_into_fields(object, record); });
+    renew_in_fields(object, record);
     seen = std::move(now.values);
     return true;
 }
@@ -199,6 +198,13 @@ void keep_fields(step_record& step) {
     if (!scr->selection || !step.own.place.object || !has_current_row(scr->routine)) return;
     step.row = sel_row_fields(scr->selection);
     step.keeper.start(step.row);
+}
+
+void forget_entered(step_record& step) {
+    const object_info& object = *step.own.place.object;
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    row_keeper::put_back_notes(step.own.notes.get(), object.record(), size);
+    keep_fields(step);
 }
 
 void give_back_reads(step_record& step) {

@@ -17,6 +17,7 @@ struct step_progress;
 struct seen_record {
     record_place place{};
     std::vector<std::uint8_t> values{};  // as the program has last seen it; empty when there is none
+    std::shared_ptr<const row_notes> notes{};  // of the loops around, with the record in the fields
 };
 
 // What pages of a new record have stored in files of their own. The user can come back to them.
@@ -72,6 +73,8 @@ void keep_own_record();
 // From now on the fields keep the record, whatever is read: with what others have stored there, and with what
 // the program has assigned. They do so until it has led the user to another one.
 void keep_fields(step_record& step);
+// The record was read again in place of what the user has entered there.
+void forget_entered(step_record& step);
 void give_back_reads(step_record& step);
 // A second page that reads the step's record again, and may store it. Then the first one goes on in the same
 // way, with what the user has changed there: neither what he has cancelled on the second page nor what others
