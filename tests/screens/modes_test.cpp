@@ -445,6 +445,25 @@ TEST(modes, keep_the_records_number_when_a_line_in_its_list_gets_another_one) {
     leave(user);
 }
 
+TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_record_behind_it) {
+    const customers shop(1, R"(
+        PROCEDURE main
+            SELECT * FROM cust FOR UPDATE
+            BEFORE code DO cust-form correct ONCE
+            DETAIL SET credit = 7 UPDATE cust
+            END-SELECT
+            MESSAGE "All done"
+        END-PROCEDURE
+        SCREEN cust-form PRIMARY cust ALLOW correct DETAIL )" +
+                                fields + asks + " END-SCREEN");
+    terminal user = shop.start();
+    press(user, "\rnew\r\r", question);
+    press(user, "y\r", "All done");
+    user.type("\r");
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), " 10 new       7\n");
+}
+
 TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {
     const std::string reads = R"(
         IF town = "as10"

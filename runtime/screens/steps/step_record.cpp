@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dbaccess/record_layer.h"
+#include "dbaccess/running_loops.h"
 #include "lib/scoped_value.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/steps/steps.h"
@@ -73,6 +74,9 @@ static void note_as_read(const step_record& step, object_info& object, const see
     if (before.values.empty() || !row_keeper::is_needed() || selected_fields() != 0) return;
     for (const step_record* outer = step.outer; outer; outer = outer->outer)
         if (outer->own.place.object == &object) return;
+    // A loop that stands on this very record may store it in its next section.
+    for (const running_loop* loop = object.loop; loop; loop = loop->outer)
+        if (stands_on_row(object, *loop)) return;
     const record_image stored = image_of_fields(object);
     put_back(object, {before.values, before.notes});
     put_into_fields(object, stored.values);
