@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -21,6 +22,7 @@
 
 struct query_head;
 struct query_field;
+class held_records;
 
 // How a leading part of the chosen index is limited: by a field whose value is known before, else by ranges.
 struct key_limit {
@@ -43,6 +45,8 @@ struct query_object {
     object_info* file = nullptr;
     object_cursor cursor;  // holds the current record
     bool is_null = false;  // an optional object without a match: there is none
+    long times_begun = 0;
+    std::shared_ptr<const held_records> held{};  // from the second time on, where they help
 };
 
 // A field of a record, or a calculated column. `xtr_column::offset` is its place in the row.

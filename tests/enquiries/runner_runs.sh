@@ -55,6 +55,7 @@ gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where o
     '1002|3|14.000000/0'
 says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
+says 'select p.slot from p = plans, q = plans where p.slot = q.slot' '4 records extracted (from 7 records tested)*/0' -b
 says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 says 'select slot from moments where year(stamp) = 2025' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 says 'select slot from moments where stamp in (1-jan-2025)' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"

@@ -11,6 +11,7 @@
 #include "enquiry/runner/plan/planner.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/selection/authors.h"
+#include "enquiry/runner/selection/held_records.h"
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
 #include "lib/program_hooks.h"
@@ -133,12 +134,48 @@ class reader {
     bool read_object(std::size_t position);  // false: no more is wanted
 
   private:
+    bool read_held(const held_records& held, std::size_t position);
+    bool read_file(query_object& object, std::size_t position);
+
     query_head& head;
     const std::function<bool()>& take;
     long accepted = 0;
 };
 
 }  // namespace
+
+bool read_next(const query_head& head, query_object& object) {
+    if (object.cursor.is_spent()) return false;
+    if (object.cursor.read(true, head.read_lock) == 0) return true;
+    if (iserrno != ISERR_END) data_failure("READ", object, false);
+    return false;
+}
+
+bool reader::read_held(const held_records& held, std::size_t position) {
+    for (const std::uint32_t number : held.joined()) {
+        check_for_signal();
+        held.show(number);
+        if (!read_object(position + 1)) return false;
+    }
+    return true;
+}
+
+bool reader::read_file(query_object& object, std::size_t position) {
+    for (std::size_t part = 0; part < object.limits.size(); ++part)
+        if (const query_field* const partner = object.limits[part].joined_to)
+            object.cursor.pin(static_cast<int>(part), value_of(*partner), partner->form());
+    object.cursor.start();
+    record_numbers brought;  // others may move them ahead: each record comes once
+    while (read_next(head, object)) {
+        const bool may_come_again = object.file->state == 'I' && !object.cursor.is_spent();
+        const std::uint32_t number = may_come_again ? record_number(object.file->rowid) : 0;
+        if (may_come_again && has_number(brought, number)) continue;
+        const long rows = accepted;
+        if (!read_object(position + 1)) return false;
+        if (may_come_again && accepted != rows) add_number(brought, number);
+    }
+    return true;
+}
 
 bool reader::read_object(std::size_t position) {
     if (position == head.objects.size()) {
@@ -148,24 +185,9 @@ bool reader::read_object(std::size_t position) {
     }
     query_object& object = *head.objects[position];
     object.is_null = false;
-    for (std::size_t part = 0; part < object.limits.size(); ++part)
-        if (const query_field* const partner = object.limits[part].joined_to)
-            object.cursor.pin(static_cast<int>(part), value_of(*partner), partner->form());
-    object.cursor.start();
     const long before = accepted;
-    record_numbers brought;  // others may move them ahead: each record comes once
-    while (!object.cursor.is_spent()) {
-        if (object.cursor.read(true, head.read_lock) != 0) {
-            if (iserrno != ISERR_END) data_failure("READ", object, false);
-            break;
-        }
-        const bool may_come_again = object.file->state == 'I' && !object.cursor.is_spent();
-        const std::uint32_t number = may_come_again ? record_number(object.file->rowid) : 0;
-        if (may_come_again && has_number(brought, number)) continue;
-        const long rows = accepted;
-        if (!read_object(position + 1)) return false;
-        if (may_come_again && accepted != rows) add_number(brought, number);
-    }
+    if (object.times_begun++ == 1) object.held = held_records::hold(head, object);
+    if (!(object.held ? read_held(*object.held, position) : read_file(object, position))) return false;
     if (!object.is_optional || accepted != before) return true;
     make_null(head, object);
     return read_object(position + 1);

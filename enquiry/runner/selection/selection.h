@@ -11,6 +11,7 @@
 void open_data(const std::string& result);  // the file or folder/ where the rows will stand
 void close_data();
 void open_cursors(query_head& head);  // along its plan
+bool read_next(const query_head& head, query_object& object);  // false behind the last record
 // Calls `take` for each combination that passes, until it returns false.
 void read_objects(query_head& head, const std::function<bool()>& take);
 bool passes_where(query_head& head);
