@@ -13,10 +13,6 @@
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 
-static bool of_program() {
-    return select_rules->program_values && !supplied_operands;
-}
-
 // The SQL server's clients see no warnings.
 static bool is_warned() {
     return select_rules->program_values || supplied_operands;
@@ -238,7 +234,7 @@ void note_short_date() {
     if (!is_warned() || has_year || word.find_first_not_of("0123456789/-") != word.npos) return;
     if (is_moment(shape.subject) || is_moment(shape.target)) return;
     const bool beside_number = level().procop != 0;
-    if (beside_number || (of_program() && shape.target != column_type::none)) shape.short_date = word;
+    if (beside_number || shape.target != column_type::none) shape.short_date = word;
 }
 
 // 31/12 - today is a number of days.

@@ -79,6 +79,7 @@ says 'insert into moments (stamp) select ordered-on from orders' "A DATE counts 
 says 'select slot from plans where slot = 9 and note like "n*" or 2' "*and ? - 'n*'*always true - '2'/1/2/3/4/0"
 says 'select slot from plans where note = "number"  or note = "numbers"' "compared with - 'numbers'/0"
 says 'select slot * 1/2 from plans where slot > 9' "reads as a date - '1/2'/0"
+says 'update plans set slot = 10/2 where slot > 99' "reads as a date - '10/2'/0"
 gives "select slot from moments where stamp > {ts '2025-01-01 00:00'} or slot > 9 and today > 1-jan-2025" 0
 gives 'select slot from plans where slot in (select slot from listed)' 1/3/0
 gives 'select sum(quantity) from order-lines where order-no > 99' 0
