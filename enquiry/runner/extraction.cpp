@@ -60,14 +60,15 @@ static bool is_exported() {
            (!run.check_only && format != output_format::list && format != output_format::report);
 }
 
-// An interrupt ends the reading only: what was read for a list or report is still sorted and shown.
+// An interrupt ends the reading only: what was read for a list or report is still sorted and shown. Behind a
+// hang-up nobody would see that it is only a part.
 template <class Reading>
 static void read_until_interrupted(Reading read) {
     try {
         if (!run.check_only) read();
     } catch (const interruption&) {
         const int signal_number = stop_signal;
-        if (signal_number != SIGINT && signal_number != SIGQUIT && signal_number != SIGHUP) throw;
+        if (signal_number != SIGINT && signal_number != SIGQUIT) throw;
         stop_signal = 0;
         must_backout = 0;
         if (enquiry.statement().kind != statement_kind::select || is_exported()) run.cut_by = signal_number;

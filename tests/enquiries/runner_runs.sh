@@ -294,10 +294,10 @@ signalled() { # SIGNAL: sent once the first row has come
 }
 check SIGINT "$(signalled INT)" '2 Query interrupted with signal 2'
 check SIGTERM "$(signalled TERM)" '15 *** Terminated with signal 15 ***'
-signalled_at() { # SIGNAL TEXT CONDITION [STARTER]: a batch run, and its status
+signalled_at() { # SIGNAL TEXT CONDITION [STARTER [OPTIONS]]: a batch run, and its status
     echo "$2" > q.enq
     : > messages
-    ${4:-} zorsql -b q > messages 2>&1 < /dev/null &
+    ${4:-} zorsql -b ${5:-} q > messages 2>&1 < /dev/null &
     until eval "$3" || ! kill -0 $!; do sleep 0.05; done
     kill "-$1" $!
     wait $!
@@ -311,6 +311,9 @@ check 'a change that is cut short' "$(signalled_at HUP "$growing" "$has_grown")"
 cp plans.kept plans
 check 'a hang-up under nohup' "$(signalled_at INT "$growing" "$has_grown"' && kill -HUP $! && ((++sent > 3))' nohup)" 2
 mv plans.kept plans
+echo yesterday > page.html
+check 'a hang-up leaves no half list' "$(signalled_at HUP 'select a.nr from a = many, b = many, c = many' \
+    '[ -n "$(find tmp -size +99k)" ]' '' '-h page.html'; cat page.html)" $'1\nyesterday'
 echo 'last month' > q.prn
 check 'an export that is cut short' "$(signalled_at INT "$endless format is csv" '[ -s q.prn.new~ ]')$(cat q.prn*)" '2last month'
 spooled=$(ls spool)
