@@ -2272,6 +2272,8 @@ TEST_F(rights, no_link_among_the_data_leads_root_or_an_operator_elsewhere) {
             site().run('(' + line + name + ") 2> ../said; true");
     EXPECT_EQ(site().run("stat -c '%U %a %s' /etc/passwd"), before);
     EXPECT_EQ(site().as("carl", "(cp .zor_db led.csv; echo ann > led.csv) 2> ~/out; cat ~/.bashrc"), bashrc);
+    site().as("bob", "cp /usr/bin/id led.bob; chmod 4755 led.bob");
+    EXPECT_EQ(site().as("ann", "./led.bob -un"), "ann\n") << "nor does a program lead to its owner's rights";
     // Programs do without links.
     EXPECT_HOLDS(site().as("ann", "zorspl -b 0 noted; zorspl -b 0 read_notes"), open_door);
     site().run("rm led led.* notes.*; cd /; umount -l \"$TALVEN\"");
