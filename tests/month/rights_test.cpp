@@ -2394,13 +2394,27 @@ TEST_F(rights, who_has_left_works_on_by_no_program) {
     for (const auto& [of_handbook, here] :
          {std::pair{"usermod[^;]*;", ""}, {"eve", "bob"}, {"find /", "find ."}})
         locks_out = std::regex_replace(locks_out, std::regex(of_handbook), here);
-    site().as("bob", "cp /bin/sh hers; chmod 6755 hers; cp /bin/sh harmless");
+    site().as("bob", "cp /usr/bin/id hers; chmod 6755 hers");
     site().write_file("goes_on", "goes_on() { goes_on & }\nfor one in 1 2 3 4 5 6 7 8; do goes_on & done");
-    site().write_file("leaves", "setpriv --reuid bob --regid books --clear-groups sh goes_on\nsleep 0.2\n{" +
-                                    locks_out + "} > /dev/null\npgrep -u bob > /dev/null && echo works on");
-    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; ls hers harmless 2> /dev/null; "
-                         "rm -f hers harmless leaves goes_on"),
-              "harmless\n");
+    // Ann keeps the program open, and runs another one of his that he can't end.
+    site().write_file("leaves", R"(exec 2> /dev/null
+        python3 - << 'END' & stays=$!
+import os, pwd, time
+ann, bob = (pwd.getpwnam(name).pw_uid for name in ('ann', 'bob'))
+os.setgid(pwd.getpwnam('ann').pw_gid)
+os.setresuid(ann, bob, ann)
+open('stays', 'w')
+time.sleep(1000)
+END
+        for try in $(seq 600); do [ -e stays ] && break; sleep 0.1; done
+        exec 9< hers
+        setpriv --reuid bob --regid books --clear-groups sh goes_on; sleep 0.2
+        says() {)" + locks_out + R"(}
+        says | grep -x /proc/$stays/status > /dev/null && echo named; kill -KILL $stays; wait
+        says; pgrep -u bob
+        setpriv --reuid ann --regid books --clear-groups /proc/self/fd/9 -un)");
+    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; rm -f hers leaves goes_on stays"),
+              "named\nann\n");
 }
 
 // A colleague exchanges a folder, and a file in it, as soon as root has found them.
