@@ -2311,6 +2311,7 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
         "zorspl -b 0 add_hers first; mkdir -m 2750 letters; echo mine > letters/text; chmod 600 letters/*");
     site().as("bob", R"(cp /bin/true sh.dat; chmod 6775 sh.dat; mkfifo pipe.dat; ln -s ~carl/.bashrc x.dat
         mkdir sub; ln -s ~carl/.bashrc sub/.zor_db; ln -s ~carl sub/home; truncate -s 1T long.dat)");
+    site().as("carl", "touch plans moved");
     const std::string lists =
         R"(find . ! -name '*.lok' ! -name 'zorroll.log*' -printf '%p %u %g %m %y %l\n' | sort)";
     const std::string rights_before = site().run(lists);
@@ -2331,6 +2332,12 @@ open('text', 'w')
         EXPECT_HOLDS(root_types("copy=/srv/backup/none"), "status 2") << settings;
         site().as("bob", "rm -f .zor_db .end; mv kept .zor_db");
     }
+    // Nor does one that has somebody's empty file in place of the records.
+    EXPECT_HOLDS(
+        site().run(R"(tar() { mv shared.dat kept; : > shared.dat; command tar "$@"; mv kept shared.dat; }
+        exec 2>&1)" +
+                   site().handbook_commands("recovery.md", "copy=/srv/backup/none") + "echo status $?"),
+        "./shared.dat\nls: ");
     // An open transaction is no hindrance: anybody can forge one for good.
     {
         terminal ann = site().at_terminal("ann", "zorspl half");
@@ -2348,7 +2355,7 @@ open('text', 'w')
     }
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
 
-    site().as("carl", "zorspl -b 0 add_shar second; zorspl -b 0 add_last second");
+    site().as("carl", "zorspl -b 0 add_shar second; zorspl -b 0 add_last second; chmod 600 plans; rm moved");
     site().as("ann", "zorspl -b 0 add_hers second; mkdir -m 2770 2027; zorspl -b 0 add_2027 new");
     const std::string records = "cat shared.dat hers.dat last/bills.dat 2027/bills.dat | tr -d '\\0'",
                       records_before = site().run(records);
@@ -2368,6 +2375,11 @@ open('text', 'w')
     site().run("cd \"$TALVEN\"; mv -T data.old data");
     EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), whole);
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
+    const std::string changed = root_types("cd /srv/firm && find data.old");
+    for (const char* file :
+         {"data.old plans -rw------- carl", "data moved ", "data.old 2027/bills.dat -rw-rw---- ann"})
+        EXPECT_HOLDS(changed, file);
+    EXPECT_EQ(changed.find("hers.dat"), changed.npos) << changed;
     EXPECT_HOLDS(root_types("cd /srv/firm/data && copy="), whole);
     EXPECT_EQ(site().run("cd ../data; " + records), records_before);
     EXPECT_EQ(site().run("cd ../data; rm -r 2027 deep; " + lists), rights_before);
@@ -2384,7 +2396,7 @@ open('text', 'w')
     }
     site().run(
         "cd \"$TALVEN\"; mv log/books.2026 log/books; rm -r data.2* backup; cd data; rm -r sh.dat pipe.dat "
-        "x.dat long.dat sub last letters shared.* "
+        "x.dat long.dat sub last letters plans moved shared.* "
         "hers.*");
     site().as("carl", ": > ../log/books");
 }
