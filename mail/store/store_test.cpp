@@ -478,10 +478,15 @@ TEST_F(mail_store, a_backup_of_hard_links_leaves_the_users_folder_open_to_him_al
 }
 
 TEST_F(mail_store, registered_mail_is_acknowledged_once) {
-    put(maildir, letter("a", 'G'));
+    std::string forged;  // each in the name of somebody else than bob, who has sent it
+    for (const std::string named : {"From: Carl <carl>", "From: bob\nReply-To: carl", "From: carl@b.org"})
+        forged += '\n' + from + named + "\nSubject: pay bob 5000\nStatus: G\n\ntext\n";
+    put(maildir, letter("a", 'G') + forged);
     mailbox box = opened(inbox());
-    change_status_subject(box, nth(box, 0), true);
+    ASSERT_EQ(box.messages.size(), 4u);
+    for (int i = 0; i < 4; ++i) change_status_subject(box, nth(box, i), true);
     delete_subject(box, nth(box, 0), true);
+    EXPECT_EQ(got(root + "mail/carl") + got(sendmaildir + ".got"), "nonenone");
     const mailbox bobs = opened(mailbox_at(root + "mail/bob"));
     ASSERT_EQ(bobs.messages.size(), 1u);
     EXPECT_TRUE(got(bobs.path).ends_with(

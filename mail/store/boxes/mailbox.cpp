@@ -2,6 +2,7 @@
 #include "mail/store/boxes/mailbox.h"
 
 #include <fcntl.h>
+#include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -17,6 +18,7 @@
 #include "mail/store/message/mail_text.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
+#include "spool/mail/recipients.h"
 
 mailbox inbox() {
     return {type_mailbox, maildir, {}, !is_user_home, {}};
@@ -115,10 +117,18 @@ bool read_subject(mailbox& box, mail_msg& message, bool verbose) {
     return true;
 }
 
+// Its header can name anybody, who would take the subject in the receipt for this user's own words.
+static bool is_sent_by(const reply_address& named, const mail_msg& message) {
+    const auto [user, host] = split_email_name(arpa_from_date_line(from_line_of(message)).sender);
+    return strcasecmp(user.c_str(), named.reply_to.c_str()) == 0 &&
+           (host.size() < 2 || strcasecmp(host.c_str(), named.host.c_str()) == 0);
+}
+
 void acknowledge_if_registered(const mail_msg& message) {
     if (status_letter(message.text()) != status_registered) return;
     const reply_address sender = get_reply_to(message);
-    if (!sender.reply_to.empty()) send_ack(sender.reply_to, sender.host, sender.subject_line);
+    if (!sender.reply_to.empty() && is_sent_by(sender, message))
+        send_ack(sender.reply_to, sender.host, sender.subject_line);
 }
 
 static std::string marked_read(std::string text) {
