@@ -89,10 +89,10 @@ static std::vector<std::uint8_t> translate(const table_view& table) {
 }
 
 // Running programs have the old file mapped, and keep it. Like a compiled program, the new one takes its
-// place whoever has made it.
+// place whoever has made it, and nobody else may write it.
 static bool nls_write_file(const std::string& path, const std::string& table,
                            const std::vector<std::uint8_t>& image) {
-    const narrower_mask mask(mode_of_copy(table, path));
+    const narrower_mask mask(mode_of_copy(table, path) & 0755);
     new_file file(path);
     file_rights replaced;
     if (!file ||

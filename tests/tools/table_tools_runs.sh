@@ -21,8 +21,11 @@ texts=$(sed -n 's/.*text message = //p' <<< "$output")
 
 # A translator fills in the entry that the first look-up has made.
 export ZORLANGDIR="$work" ZORLANGUAGE=fr
+mask=$(umask) && umask 002
 run zorcmpnls -x common
+umask "$mask"
 says 'all texts' 0 "'Good morning'" "'Bye'"
+check 'nobody else may change them' "$(stat -c %a common_fr.nls)" 644
 check 'a file without translations' "$(wc -c < common_fr.nls)" $((11 + 3 * (texts + 1)))
 program translate 'FIELD prog-id PIC 9(8) FIELD kind PIC X FIELD ours PIC X(80) FIELD theirs PIC X(80)
 FIELD met PIC X
