@@ -11,6 +11,7 @@
 #include "dbaccess/remote/daemons.h"
 #include "display/process/notices.h"
 #include "lib/descriptor.h"
+#include "lib/site/paths.h"
 #include "lib/terminal_text.h"
 #include "lib/text.h"
 
@@ -125,8 +126,11 @@ static bool become_user(const std::string& login) {
     if (geteuid() != 0 && getuid() == user->user) return true;  // and may not even set the groups that he has
     const int error = become(*user);
     if (error != 0) say("Can't setuid/setgid for '%s' (errno=%d)", login.c_str(), error);
+    const std::string folder = current_directory();
+    const bool is_lost = error == 0 && leave_closed_folder() && environment_text("DATADIR").empty();
+    if (is_lost) say("'%s' is closed to '%s'", folder.c_str(), login.c_str());
     replace_kept_files();
-    return error == 0;
+    return error == 0 && !is_lost;
 }
 
 // The service can be stopped from its first moment: both sides make its group, and a SIGTERM that the

@@ -113,6 +113,12 @@ int become(uid_t user) {
     return known ? work_as(*known) : ENOENT;
 }
 
+bool leave_closed_folder() {
+    if (eaccess(current_directory().c_str(), X_OK) == 0) return false;
+    if (chdir("/") != 0) _exit(255);
+    return true;
+}
+
 uid_t ordinary_owner(std::initializer_list<std::string> places) {
     struct stat status;
     for (const std::string& place : places)

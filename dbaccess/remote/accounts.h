@@ -18,6 +18,9 @@ bool has_expired(const account& user);  // only the super-user can tell: false f
 int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups);
 int become(const account& user);
 int become(uid_t user);  // for work that the super-user has asked for
+// Then: goes to "/" if the folder in which the super-user has started a daemon is closed to the user, who
+// could open files there as /proc/self/cwd/NAME. Tells whether it is.
+bool leave_closed_folder();
 // The system's audit log puts what a process does down to who has logged in: for a daemon's client or job
 // that is its user. `become` sees to it.
 void note_login(uid_t user);

@@ -100,6 +100,7 @@ static int log_in(const std::string& name, const std::string& group_and_proof, c
     if (const int error = become(*user); error != 0)
         return refuse(name, text_format("can't take on his rights (errno=%d)", error), error);
     replace_kept_files();  // he may open any name, also /proc/self/fd/1
+    leave_closed_folder();
     if (server_state.data_directory.empty() && chdir(directory.c_str()) != 0) {
         const int error = errno;
         return refuse(name, text_format("can't enter '%s' (errno=%d)", directory.c_str(), error), error);

@@ -94,6 +94,7 @@ static int become_user(std::string name, int seed, std::string_view password, bo
     store_zor_user_info(entry);
     const int error = become(*user);
     if (error == 0 && !debugging) replace_kept_files();  // a table can lie anywhere, also in /proc/self/fd/1
+    if (error == 0) leave_closed_folder();
     return debugging ? 0 : error;
 }
 

@@ -1799,6 +1799,27 @@ TEST_F(rights, nobody_reads_what_a_server_tells_root) {
     site().run("zordbc -s; rm -r ../shut ../programs/own*");
 }
 
+TEST_F(rights, no_server_opens_to_its_users_the_closed_folder_where_root_has_started_it) {
+    site().as("carl", R"(rm -f notes.* ../programs/own*; zorspl -b 0 wages; cd ../programs
+        zordict create own; zordict load own read_notes.op6)");
+    site().run(
+        R"(umask 022; mkdir -m 700 ../shut; mkdir ../shut/data; mv notes.* ../shut/data; cd ../shut/data
+        chmod 644 notes.*; zorserver .; echo 'Open sesame' | zorpwd carl; ZORDICT=$TALVEN/programs/own zordbc
+        (umask 077; echo '6901,,carl,,hello $(cat notes.dat > ~/got)' > ../ports)
+        zorapiports ../ports 2> ../messages)");
+    for (const std::string name : {"/proc/self/cwd", ""})
+        EXPECT_HOLDS(site().as("carl", "ZORSERVER=localhost:" + name + " zorspl -b 0 read_notes 2>&1; true"),
+                     "error ");
+    odbc_client carl(odbc_port);
+    EXPECT_EQ(carl.log_in("DSN=own;UID=carl;DIR=/proc/self/cwd", "Open sesame").status, 0);
+    const int statement = carl.new_statement();
+    EXPECT_NE(carl.request(odbc_execute, statement, "select words from notes").status, 0);
+    site().wait_until_true("grep -q 'is closed to .carl.' ../shut/messages");
+    site().run(
+        "zorapiports -s; zordbc -s; zorserver -s; rm -r ../shut ../programs/own*; ! test -e "
+        "../home/carl/got");
+}
+
 // Where the server's mask counts, and not his.
 TEST_F(rights, what_a_server_makes_of_a_private_file_is_private) {
     site().write_file("../programs/audited.spl", R"(
