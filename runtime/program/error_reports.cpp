@@ -271,6 +271,7 @@ void suberror(op_link field, long subscript) {
     const std::string name(field_name(field));
     begin_report("***  SUBSCRIPTING ERROR  ***");
     error_line(0, "FIELD: " + name);
+    const scoped_value<bool> shown(log_shows_all, !is_log_shared());  // it can come from a record, too
     error_line(0, text_format("SUBSCRIPTED VALUE: %ld", subscript));
     end_report();
 }

@@ -2522,6 +2522,13 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
     site().run("cd ../lib && : > error.log && chmod 666 error.log");
     EXPECT_HOLDS(site().as("carl", "zorspl -b 0 twice 'too long: 4711' 2>&1; true"), "too long: 4711");
     EXPECT_EQ(site().as("ann", "grep given ../lib/error.log"), "Value out of range for field: given\n");
+    site().write_file("../programs/outside.spl", R"(
+        FIELD sums PIC 9 OCCURS 2
+        PROCEDURE main PARAMETERS wage PIC 9(4) SET sums[wage] = 1 END-PROCEDURE)");
+    EXPECT_HOLDS(
+        site().as("carl", "(cd ../programs; zorcmp -ln outside); zorspl -b 0 outside 4711 2>&1; true"),
+        "SUBSCRIPTED VALUE: 4711");
+    EXPECT_EQ(site().as("ann", "grep -c 4711 ../lib/error.log; true"), "0\n");
     site().run("rm notes.*");
 }
 
