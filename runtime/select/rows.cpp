@@ -129,6 +129,13 @@ void sel_mv_fields(sel_state* select) {
     for (const sel_move& move : select->moves) put_read(move.to, select->row + move.place, move.length);
 }
 
+void sel_note_computed(const sel_state* select) {
+    if (!row_keeper::is_needed()) return;
+    for (const sel_item* const item : select->computed)
+        if (is_result_column(*item))
+            row_keeper::note_assigned(program_value(*item), static_cast<std::size_t>(item->field.size));
+}
+
 row_fields sel_row_fields(const sel_state* select) {
     row_fields row;
     const auto add = [&](const object_field& field, std::uint32_t object, int size) {

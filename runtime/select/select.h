@@ -108,6 +108,8 @@ bool sel_renew_row(sel_state* select);
 // before the next GET: a change would meet another record than the one in the fields.
 void sel_hold_row(sel_state* select);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
+// Behind that: to the loops around, `total = SUM(amount)` is an assignment and no read.
+void sel_note_computed(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);
 // Whether `value` differs from the item's in the row.
 bool sel_cmp_field(sel_state* select, std::uint32_t item, const std::uint8_t* value);

@@ -127,7 +127,10 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
         loop.compare_with_row();
     }
     sel_hold_row(loop.selection);
-    loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
+    loop.keeper.show_row([&] {
+        sel_mv_fields(loop.selection);
+        sel_note_computed(loop.selection);
+    });
     loop.add_up(after, false);
     loop.keep_values();
     walk_stop result = loop.run_groups(before, first);
