@@ -324,31 +324,34 @@ int sel_find(sel_state* select) {
     return find_key(*select);
 }
 
-// The values by which the row's record is sorted now go into the fields, unless another one has got its
-// number in the file.
-static void take_stored_order(const sel_state& select) {
-    const sel_object& first = first_object(select);
+// The values by which the row's record is sorted now go into the fields. False when another one has got its
+// number in the file, or it is no row any more.
+static bool take_stored_order(sel_state& select) {
+    sel_object& first = first_object(select);
     object_info& object = *first.info;
     const bool by_record = can_return_to_record(select);
-    if (by_record && has_no_record(object)) return;
+    if (by_record && has_no_record(object)) return false;
+    if (by_record && rowid_is_null(object.rowid)) get_rowid(object);
     isrowid = by_record ? object.rowid : first.row_record;
     if (set_rowid(object, 0, false) != 0 || reread(object, 0, altrec.data()) != 0 ||
-        !same_key(object, 1, object.record(), altrec.data()))
-        return;
+        !same_key(object, 1, object.record(), altrec.data()) ||
+        (by_record && !sel_qualifies(&select, altrec.data())))
+        return false;
     for (const sel_item* const item : select.order)
         if (item->object == &first)
             std::memcpy(program_value(*item), altrec.data() + item->field.offset, item->field.width());
+    return true;
 }
 
 int sel_find_again(sel_state* select) {
     const std::vector<key_value> keys = keys_in_fields(*select);
     if (keys.empty() || select->has(sel_grouped)) return sel_find(select);
-    const auto is_same = [&] { return has_keys(*select, keys); };
-    if (select->has(sel_sort_built) && !can_return_to_record(*select)) {
-        if (sel_find(select) == 0 && is_same()) return 0;
-        if (find_from_start(*select, is_same) == 0) return 0;
-    } else {
-        take_stored_order(*select);
-    }
+    const bool is_sorted = select->has(sel_sort_built), by_record = can_return_to_record(*select);
+    const bool is_there = (by_record || !is_sorted) && take_stored_order(*select);
+    if (!is_sorted || (by_record && !is_there)) return sel_find(select);
+    const row_id current = first_object(*select).info->rowid;
+    const auto is_same = [&] { return by_record ? sel_rowid(select) == current : has_keys(*select, keys); };
+    if (sel_find(select) == 0 && is_same()) return 0;
+    if (find_from_start(*select, is_same) == 0) return 0;  // the sort file is older than the change
     return sel_find(select);
 }

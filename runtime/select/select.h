@@ -146,8 +146,8 @@ int sel_find_key(sel_state* select, int leading_parts = sel_whole_key);
 // The same, but among rows of equal values the one of the object's current record. Where that was deleted,
 // the one that has taken its place.
 int sel_find(sel_state* select);
-// After a restart: the row that the fields hold, also where a change of its other values has put it
-// elsewhere.
+// The row of the object's current record, or that which the fields hold, also where a change of its values
+// has put it elsewhere.
 int sel_find_again(sel_state* select);
 void sel_restart_si(std::uint32_t object, sel_state* select);  // after a mode
 void sel_reset_log(std::uint32_t object, sel_state* select);   // after a back-out; `select` may be null

@@ -464,6 +464,45 @@ TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_
     EXPECT_EQ(shop.stored(), " 10 new       7\n");
 }
 
+const std::string pets_of_towns = R"(
+    OBJECT pets TYPE INDEXED FILE "pets" RECORD pet PIC 99 town END-RECORD KEY pet UNIQUE KEY town
+    OBJECT others LIKE pets NO-JOINS
+    PROCEDURE main
+        OPEN pets CREATE  SET town = "a"
+        FOR pet = 1 TO 4 INSERT pets END-FOR
+        DO pet-form
+    END-PROCEDURE )";
+
+TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it_is_found) {
+    const std::string by_key = "PRIMARY pets ON INDEX 2 ", sorted = "SELECT * FROM pets ORDER BY town ",
+                      list = "REVIEW OCCURS 3 ";
+    const struct {
+        std::string screen, refresh, shown;
+    } cases[] = {{by_key, "REFRESH DATA", "at 3b"},   {by_key, "REFRESH REVIEW", "at 3b"},
+                 {sorted, "REFRESH DATA", "at 1b"},   {by_key + list, "REFRESH REVIEW", "at 3b"},
+                 {by_key + list, "REFRESH", "at 3b"}, {sorted + list, "REFRESH REVIEW", "at 2b"}};
+    for (const auto& [screen, refresh, shown] : cases) {
+        SCOPED_TRACE(screen + refresh);
+        const customers shop(0, pets_of_towns + R"(
+            MODE move PROMPT "Move" CURRENT MODE look PROMPT "Look" CURRENT
+            SCREEN pet-form )" + screen +
+                                    R"(ALLOW search move look
+            DETAIL ACCEPT pet @ 4,10 ACCEPT town @ 4,20
+                CONFIRM WHEN FALSE CONFIRMED
+                    IF SCREEN-MODE = move
+                        GET others KEY IS pet LOCK SET others.town = "b" UPDATE others )" +
+                                    refresh + R"(
+                    END-IF
+                    IF SCREEN-MODE = look DISPLAY concat("at ", str(pet), town) @ 10,5 END-IF
+                END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Look");
+        press(user, up + "ml", shown);
+        leave(user);
+    }
+}
+
 TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {
     const std::string reads = R"(
         IF town = "as10"

@@ -219,7 +219,8 @@ static bool read_record_again(op_link routine) {
         // After a Find without success, the fields hold a key that no record has.
         is_there = found && same_key(*object, 1, object->record(), altrec.data());
     }
-    if (!scr->selection || sel_find(scr->selection) == 0) return true;
+    if (!scr->selection) return true;
+    if ((object && is_there ? sel_find_again(scr->selection) : sel_find(scr->selection)) == 0) return true;
     return is_there;  // the program may have gone to a record that the screen doesn't select
 }
 

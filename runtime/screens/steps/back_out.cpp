@@ -253,8 +253,7 @@ void redraw_rows(op_link routine) {
     const bool asked = std::exchange(ref_rev, 0) != 0;
     if (!scr->selection) return;
     const bool selected_anew = scr->selection->has(sel_no_row_yet);
-    const bool found =
-        !asked || (selected_anew ? sel_find_again(scr->selection) : sel_find(scr->selection)) == 0;
+    const bool found = !asked || sel_find_again(scr->selection) == 0;
     if (!found && selected_anew)
         pos_at_start(routine, false);
     else if (has_review(routine))
