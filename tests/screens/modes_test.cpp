@@ -503,6 +503,27 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
     }
 }
 
+TEST(modes, show_the_record_marked_in_a_window_from_whose_list_another_one_has_been_moved) {
+    const customers shop(0, pets_of_towns + R"(
+        MODE whole PROMPT "Whole" CURRENT
+        SCREEN pet-form PRIMARY pets ALLOW search whole
+        DETAIL ACCEPT pet @ 2,10 ACCEPT town @ 2,20
+            CONFIRM WHEN FALSE CONFIRMED DO in-town END-CONFIRM
+        END-SCREEN
+        SCREEN in-town WINDOW @ 8,10 TO @ 18,60 PRIMARY pets ON INDEX 2 SAME town REVIEW OCCURS 3 ALLOW search correct
+        DETAIL ACCEPT pet @ 10,15 SHOW-VALUE ACCEPT town @ 10,20 HELP "Where?" CONFIRM END-CONFIRM END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Whole");
+    press(user, "w", "Correct");
+    press(user, up + "c\r", "Where?");
+    press(user, "b\r", question);
+    press(user, "y\r", "Correct");
+    user.type(cancel);
+    user.wait_until_gone("Correct");
+    EXPECT_EQ(user.line(1), "          4        a") << user.screen();
+    leave(user);
+}
+
 TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {
     const std::string reads = R"(
         IF town = "as10"

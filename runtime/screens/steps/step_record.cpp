@@ -73,7 +73,7 @@ void note_move_in_list(object_info& object) {
 static void note_as_read(const step_record& step, object_info& object, const seen_record& before) {
     if (before.values.empty() || !row_keeper::is_needed() || selected_fields() != 0) return;
     for (const step_record* outer = step.outer; outer; outer = outer->outer)
-        if (outer->own.place.object == &object) return;
+        if (outer->own.place.object == &object && outer->own.place.rowid == before.place.rowid) return;
     // A loop that stands on this very record may store it in its next section.
     for (const running_loop* loop = object.loop; loop; loop = loop->outer)
         if (stands_on_row(object, *loop)) return;
