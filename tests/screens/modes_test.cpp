@@ -524,6 +524,30 @@ TEST(modes, show_the_record_marked_in_a_window_from_whose_list_another_one_has_b
     leave(user);
 }
 
+TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one) {
+    const customers shop(3, R"(
+        OBJECT all-cust LIKE cust
+        MODE choose PROMPT "Take" CURRENT
+        PROCEDURE main
+            EXTRACT cust WHERE code = 10
+            DETAIL DO pick
+            AFTER code GET all-cust KEY IS code LOCK SET credit = 7 UPDATE all-cust
+            END-EXTRACT
+            MESSAGE "All done"
+        END-PROCEDURE
+        SCREEN pick PRIMARY all-cust ALLOW choose search
+        DETAIL ACCEPT code @ 2,10 ACCEPT town @ 3,10
+        CONFIRM AUTO IF SCREEN-MODE = choose EXIT END-IF END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("town10");
+    press(user, "f30\r", "town30");
+    press(user, "t", "All done");
+    user.type("\r");
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n 30 town30    5\n");
+}
+
 TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {
     const std::string reads = R"(
         IF town = "as10"

@@ -7,6 +7,7 @@
 #include "curses/curses.h"
 #include "display/client/client_info.h"
 #include "lib/values/value_stack.h"
+#include "runtime/field_addressing.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
@@ -218,6 +219,20 @@ static find_outcome ask_for_key(op_link routine, given_parts& given) {
     return find_outcome::key_typed;
 }
 
+// What is typed only seeks a record: to the loops and steps around the screen that is one more read.
+static find_outcome seek_by_key(op_link routine, given_parts& given) {
+    object_info* const object = row_keeper::is_needed() ? primary_object(routine) : nullptr;
+    if (!object) return ask_for_key(routine, given);
+    const record_image before = image_of_fields(*object);
+    const find_outcome outcome = ask_for_key(routine, given);
+    const std::vector<std::uint8_t> typed = image_of_fields(*object).values;
+    put_back(*object, before);
+    row_keeper::note_read(object->record(), typed.size(), typed.data());
+    std::ranges::copy(typed, object->record());
+    copyout(*object);
+    return outcome;
+}
+
 // Enter wants the key itself; the finish key is content with the next one.
 static find_result position_at_key(op_link routine, const given_parts& given) {
     const bool or_next = std::exchange(have_pending_key, 0) & ends_the_key;
@@ -244,7 +259,7 @@ static find_result step_out(op_link routine, bool down) {
 static find_outcome ask_at_record(op_link routine, object_info& object, given_parts& given) {
     const record_place place = record_place_of(object);
     const std::vector<std::uint8_t> seen = as_last_seen(object);
-    const find_outcome outcome = ask_for_key(routine, given);
+    const find_outcome outcome = seek_by_key(routine, given);
     if (outcome == find_outcome::key_typed || !is_used_since(place)) return outcome;
     if (!return_to(place, seen, false) && !seen.empty()) pos_file(object, 0, std::vector(seen).data());
     forget_reads(place);
@@ -264,7 +279,7 @@ find_result find(op_link routine) {
     re_enter = 0;
     given_parts given;
     object_info* const object = keeps_row ? primary_object(routine) : nullptr;
-    switch (object ? ask_at_record(routine, *object, given) : ask_for_key(routine, given)) {
+    switch (object ? ask_at_record(routine, *object, given) : seek_by_key(routine, given)) {
         case find_outcome::key_typed: return position_at_key(routine, given);
         case find_outcome::next_row: return step_out(routine, true);
         case find_outcome::previous_row: return step_out(routine, false);
