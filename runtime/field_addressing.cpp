@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "dbaccess/record_layer.h"
 #include "lib/program_hooks.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
@@ -101,6 +102,16 @@ void join_field(op_link field, op_link object) {
     if (!row_keeper::is_needed()) return;
     const auto size = static_cast<std::size_t>(element_size(field));
     row_keeper::note_assigned(storage(field, object) + size * static_cast<std::size_t>(curr_sub), size);
+}
+
+void note_stored_fields(object_info& object, op_link fields) {
+    if (!row_keeper::is_needed()) return;
+    const field_choice* const listed = fields != 0 ? &chosen_fields(object, fields) : object.selected;
+    std::vector<const std::uint8_t*> places;
+    for (const object_field& field : object.layout.fields)
+        if (!listed || std::ranges::count(listed->fields, field.field, &listed_field::field) != 0)
+            places.push_back(storage(field.field, object.layout.link));
+    row_keeper::note_stored(object, places);
 }
 
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places) {

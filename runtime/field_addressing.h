@@ -36,6 +36,9 @@ std::uint8_t* local_storage(scr_frame& frame, op_link field);
 // The element `curr_sub` was assigned: brings the other records that hold the field up to date. The loops
 // around learn that it stays.
 void join_field(op_link field, op_link object);
+// The program has stored its fields in the object's record, or those of the list. Loops around it that show
+// another record have their own values again in the next section.
+void note_stored_fields(object_info& object, op_link fields);
 // Appends where a value of the field goes: its storage, and its copies in other records.
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);
 const row_fields& fields_of_row(const object_info& object);  // the whole record, for an EXTRACT

@@ -5,6 +5,8 @@
 #include <functional>
 #include <utility>
 
+#include "dbaccess/record_layer.h"
+
 row_keeper* row_keeper::innermost = nullptr;
 unsigned row_keeper::rows = 0;
 
@@ -34,7 +36,10 @@ row_keeper::~row_keeper() {
 
 void row_keeper::forget_reads() {
     any_read = false;
-    for (auto& value : kept) value.clear();
+    for (auto& [value, before] : kept) {
+        value.clear();
+        before.clear();
+    }
 }
 
 void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
@@ -50,14 +55,17 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
             const std::size_t length = row.fields[i].size;
             if (own >= place + size) break;
             if (own + length > place + size) continue;
-            std::vector<std::uint8_t>& kept = keeper->kept[i];
+            auto& [kept, found] = keeper->kept[i];
             const std::uint8_t *const old = before + (own - place), *const now = value + (own - place);
-            if (!kept.empty()) {
-                if (std::memcmp(kept.data(), now, length) == 0) kept.clear();
-            } else if (std::memcmp(old, now, length) != 0) {
-                kept.assign(old, old + length);
-                keeper->any_read = true;
-            }
+            if (kept.empty())
+                found.assign(old, old + length);
+            else
+                found = kept;
+            if (std::memcmp(found.data(), now, length) == 0)
+                kept.clear();
+            else
+                kept = found;
+            keeper->any_read = true;
         }
     }
 }
@@ -70,7 +78,27 @@ void row_keeper::note_assigned(const std::uint8_t* place, std::size_t size) {
         for (auto i = static_cast<std::size_t>(behind - fields.begin()); i-- > 0;) {
             const auto at = static_cast<std::size_t>(place - own_place(fields[i]));
             if (at + size > fields[i].size) break;
-            if (!keeper->kept[i].empty()) std::memcpy(&keeper->kept[i][at], place, size);
+            if (auto& kept = keeper->kept[i].value; !kept.empty()) std::memcpy(&kept[at], place, size);
+        }
+    }
+}
+
+bool row_keeper::may_show(const object_info& object) const {
+    return records.empty() || std::ranges::any_of(records, [&](const row_record& shown) {
+               const bool may_be_it =
+                   rowid_is_null(shown.rowid) || rowid_is_null(object.rowid) || shown.rowid == object.rowid;
+               return may_be_it &&
+                      (shown.object == &object || file_identity(*shown.object) == file_identity(object));
+           });
+}
+
+void row_keeper::note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places) {
+    for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer) {
+        if (!keeper->any_read || keeper->may_show(object)) continue;
+        for (std::size_t i = 0; i < keeper->kept.size(); ++i) {
+            auto& [kept, before] = keeper->kept[i];
+            if (!before.empty() && std::ranges::count(places, own_place(keeper->row->fields[i])) != 0)
+                kept = before;
         }
     }
 }
@@ -80,8 +108,8 @@ void row_keeper::take_back_reads() {
     show([this] {
         for (std::size_t i = 0; i < kept.size(); ++i) {
             const auto& [places, size] = row->fields[i];
-            const std::uint8_t* const value = kept[i].data();
-            if (kept[i].empty() || std::memcmp(places.front(), value, size) == 0) continue;
+            const std::uint8_t* const value = kept[i].value.data();
+            if (kept[i].value.empty() || std::memcmp(places.front(), value, size) == 0) continue;
             note_read(places.front(), size, value);
             for (std::uint8_t* const place : places) std::memcpy(place, value, size);
         }
@@ -110,7 +138,7 @@ void row_keeper::put_back_notes(const row_notes* notes, const std::uint8_t* plac
         keeper->any_read = true;
         for (std::size_t i = 0; i < fields.size(); ++i) {
             if (std::ranges::none_of(fields[i].places, is_put_back)) continue;
-            any_kept ? void(keeper->kept[i] = known->kept[i]) : keeper->kept[i].clear();
+            keeper->kept[i] = any_kept ? known->kept[i] : kept_field();
         }
     }
 }

@@ -1,12 +1,16 @@
 // What the sections of a loop may expect of its row. A field is one field, in however many records it stands:
 // what the body reads, or a section, can come into the row's fields. Before the next section these hold again
-// what they held before. What the program has assigned since stays.
+// what they held before. What the program has assigned since stays, unless it was for the other record: an
+// UPDATE has stored it there.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
+
+#include "dbaccess/object_info.h"
 
 // The fields of a row, each with its places: the loop's own one first, then those of its copies.
 struct row_fields {
@@ -20,9 +24,19 @@ struct row_fields {
     void add(std::vector<std::uint8_t*> places, std::size_t size);
 };
 
-// Of each field of a row the value that the next section finds there, where another record has come into it;
-// else none.
-using row_values = std::vector<std::vector<std::uint8_t>>;
+// A field of a row, into which other records may have come.
+struct kept_field {
+    std::vector<std::uint8_t> value;  // that the next section finds there; none: what the field holds
+    std::vector<std::uint8_t>
+        before;  // what it would have found before the last read; none: nothing was read
+};
+using row_values = std::vector<kept_field>;
+
+// A record that a row shows. Without a number it may be any one of its file.
+struct row_record {
+    const object_info* object;
+    row_id rowid;
+};
 
 // What is known of the fields of all loops when a program saves a record.
 struct row_notes {
@@ -41,6 +55,7 @@ class row_keeper {
     row_keeper& operator=(const row_keeper&) = delete;
 
     void start(const row_fields& of_row);  // for a loop that has sections; or anew
+    void show_records(std::vector<row_record> of_row) { records = std::move(of_row); }
     // What the loop itself puts into the fields is nothing that they have to give back.
     template <typename Put>
     void show(Put put) {
@@ -64,6 +79,8 @@ class row_keeper {
                           const std::uint8_t* before = nullptr);
     // Behind an assignment to a field, or to an element of it.
     static void note_assigned(const std::uint8_t* place, std::size_t size);
+    // Behind an UPDATE that has stored these fields in the object's record.
+    static void note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places);
 
     // A saved record comes back with what was known of its fields: whether they held the row's values, others
     // that the program had assigned, or another record's. In a later row it counts as assigned.
@@ -73,6 +90,7 @@ class row_keeper {
   private:
     void forget_reads();
     void take_back_reads();
+    bool may_show(const object_info& object) const;
 
     static row_keeper* innermost;
     static unsigned rows;  // so far, of all loops
@@ -80,5 +98,6 @@ class row_keeper {
     bool is_paused = false, any_read = false;
     unsigned row_number = 0;
     const row_fields* row = nullptr;
-    row_values kept;  // empty before the first read
+    row_values kept;                  // empty before the first read
+    std::vector<row_record> records;  // none: not known
 };

@@ -136,6 +136,15 @@ void sel_note_computed(const sel_state* select) {
             row_keeper::note_assigned(program_value(*item), static_cast<std::size_t>(item->field.size));
 }
 
+std::vector<row_record> sel_row_records(const sel_state* select) {
+    std::vector<row_record> records;
+    const bool is_known = !select->has(sel_of_screen | sel_grouped | sel_union | sel_sort_built);
+    for (const sel_object* const object : select->objects)
+        records.push_back({object->info, is_known ? object->loop.shown : row_id{}});
+    if (select->has(sel_rowid_mode)) records.front().rowid = sel_rowid(select);
+    return records;
+}
+
 row_fields sel_row_fields(const sel_state* select) {
     row_fields row;
     const auto add = [&](const object_field& field, std::uint32_t object, int size) {

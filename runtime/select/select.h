@@ -108,6 +108,7 @@ bool sel_renew_row(sel_state* select);
 // before the next GET: a change would meet another record than the one in the fields.
 void sel_hold_row(sel_state* select);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
+std::vector<row_record> sel_row_records(const sel_state* select);
 // Behind that: to the loops around, `total = SUM(amount)` is an assignment and no read.
 void sel_note_computed(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);

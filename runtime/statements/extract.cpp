@@ -192,8 +192,9 @@ static walk_stop run_groups(extraction& run, op_link group, bool all) {
 }
 
 // The sections behind a group may have used the object, or another one on its file. The record read becomes
-// its current one again, also for others; where the program has gone elsewhere with it there is none, since an
-// UPDATE would meet the other record. False when the record has changed meanwhile: it must be looked for anew.
+// its current one again, also for others; where the program has gone elsewhere with it there is none, since
+// an UPDATE would meet the other record. False when the record has changed meanwhile: it must be looked for
+// anew.
 static bool stand_on_record(extraction& run) {
     run.object.selected = run.selected;
     const bool was_left = run.loop.place != running_loop::here, locks = run.spec.has(index_spec::lock);
@@ -203,7 +204,8 @@ static bool stand_on_record(extraction& run) {
         return true;
     }
     if (run.object.keys.empty() && !(was_left && locks)) return true;  // others don't change lines
-    if (read_current(run.object, locks ? std::uint32_t{get_lock} : 0) == 0 && std::memcmp(altrec.data(), run.read, run.size()) == 0)
+    if (read_current(run.object, locks ? std::uint32_t{get_lock} : 0) == 0 &&
+        std::memcmp(altrec.data(), run.read, run.size()) == 0)
         return true;
     set_loop_back(run.object, run.loop, run.processed_rowid, run.processed);
     return false;
@@ -235,6 +237,7 @@ static walk_stop process_record(extraction& run) {
         if (run.groups_done.size() != done && !stand_on_record(run)) return walk_ended;
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
+    run.keeper.show_records({{&run.object, run.loop.shown}});
     run.keeper.show_row([&] { run.put_record(run.read); });
     const walk_stop result = run_groups(run, run.before, first);
     std::memcpy(run.processed, run.read, run.size());

@@ -127,6 +127,7 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
         loop.compare_with_row();
     }
     sel_hold_row(loop.selection);
+    if ((before | after) != 0) loop.keeper.show_records(sel_row_records(loop.selection));
     loop.keeper.show_row([&] {
         sel_mv_fields(loop.selection);
         sel_note_computed(loop.selection);

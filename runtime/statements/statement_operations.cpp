@@ -134,6 +134,7 @@ static const std::uint8_t* update_statement(const std::uint8_t* op) {
     const op_link object = get(op, op_update_operands::object);
     const int result = sel_update(object, get(op, op_update_operands::fields),
                                   update_strict | get(op, op_update_operands::flags));
+    if (result == 0) note_stored_fields(object_at(object), get(op, op_update_operands::fields));
     return change_result(op, result, "UPDATE", object, get(op, op_update_operands::error_codes));
 }
 

@@ -184,10 +184,19 @@ static bool renew_fields(step_record& step) {
     return true;
 }
 
+// Of those beside its own only the files are known.
+static std::vector<row_record> records_of(const step_record& step) {
+    std::vector<row_record> records = sel_row_records(scr->selection);
+    for (row_record& record : records)
+        record.rowid = record.object == step.own.place.object ? step.own.place.rowid : row_id{};
+    return records;
+}
+
 void run_second_page(step_record& step, const std::function<void()>& page) {
     const row_fields fields = sel_row_fields(scr->selection);
     row_keeper keeper;
     keeper.start(fields);
+    keeper.show_records(records_of(step));
     page();
     keeper.put_back();
     if (!renew_fields(step)) return;
@@ -202,6 +211,7 @@ void keep_fields(step_record& step) {
     if (!scr->selection || !step.own.place.object || !has_current_row(scr->routine)) return;
     step.row = sel_row_fields(scr->selection);
     step.keeper.start(step.row);
+    step.keeper.show_records(records_of(step));
 }
 
 void forget_entered(step_record& step) {
