@@ -85,10 +85,34 @@ static bool is_refused() {
     return !is_warned() || (changes && supplied_operands->changes_records());
 }
 
+static void warn_or_refuse(std::string_view fault, std::string_view name) {
+    is_refused() ? err_msg(fault, name) : warn_msg(fault, name);
+}
+
 bool check_moments(column_type a, column_type b, std::string_view name, unsure about) {
     const char* const fault = moment_fault(a, b, about);
-    if (fault) is_refused() ? err_msg(fault, name) : warn_msg(fault, name);
+    if (fault) warn_or_refuse(fault, name);
     return fault != nullptr;
+}
+
+// --- years ---
+
+void note_year() {
+    constexpr double first = 1900, last = 2100;  // as numbers of days they are in 1905
+    if (word_num >= first && word_num <= last) shape.year = word;
+}
+
+// due > 2005
+static bool check_year(column_type other, const value_shape& value) {
+    const auto has_day = [](column_type type) {
+        return type == column_type::date || has_date_and_time(type);
+    };
+    const bool is_beside_day = (has_day(other) && value.type == column_type::numeric) ||
+                               (other == column_type::numeric && has_day(value.type));
+    if (value.year.empty() || !is_beside_day) return false;
+    const reports_behind end;
+    warn_or_refuse("A year is no date", value.year);
+    return true;
 }
 
 static std::string_view name_of(const value_shape& value) {
@@ -97,12 +121,17 @@ static std::string_view name_of(const value_shape& value) {
 
 bool check_beside(column_type other, const value_shape& value) {
     const reports_behind end;
-    return check_moments(other, value.type, name_of(value), value.about);
+    return check_year(other, value) || check_moments(other, value.type, name_of(value), value.about);
 }
 
 bool check_sum(column_type other, const value_shape& value) {
     const reports_behind end;
     return check_moments(other, column_type::date_time, name_of(value));
+}
+
+void check_taken(column_type target, std::string_view name) {
+    const reports_behind end;
+    if (!check_year(target, shape)) check_moments(target, shape.type, name, shape.about);
 }
 
 void check_moment(code_link field, code_link chain) {
@@ -111,9 +140,8 @@ void check_moment(code_link field, code_link chain) {
     const int code = get_code(chain, op_record::code);
     const bool is_word =
         get_code(chain, op_record::next) == 0 && code != op_choose && code != op_push_aggregate;
-    if (is_word) return void(check_moments(type, shape.type, word, shape.about));
-    const reports_behind end;
-    check_moments(type, shape.type, name_of_field(field), shape.about);
+    if (is_word) return void(check_year(type, shape) || check_moments(type, shape.type, word, shape.about));
+    check_taken(type, name_of_field(field));
 }
 
 static void check_pattern(std::string_view pattern) {
@@ -242,5 +270,5 @@ void check_short_date() {
     const std::string date = std::exchange(shape.short_date, {});
     if (date.empty() || !is_moment(shape.type)) return;
     const reports_behind end;
-    warn_msg("This reads as a date", date);
+    warn_or_refuse("This reads as a date", date);
 }

@@ -43,6 +43,7 @@ bool check_beside(column_type other, const value_shape& value);
 bool check_sum(column_type other, const value_shape& value);
 // Of a condition that chooses among the object's records, in a loop that changes these fields.
 void check_record_condition(code_link condition, code_link object, std::span<const code_link> changed);
+void note_year();  // for the number that is the current word
 void note_short_date();
 void check_short_date();
 code_link pushed_field(code_link operation);  // 0 when it pushes none

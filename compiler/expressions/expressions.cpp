@@ -189,6 +189,7 @@ static int get_set(std::uint32_t mode) {
         flags() &= ~ex_set_next;
         if (putop(kw_in)) return 1;
         put_back();
+        shape.year.clear();
         if (get_operand(mode)) return 1;
         check_beside(subject, shape);
     }
@@ -241,7 +242,10 @@ static int put_operand(std::uint32_t mode) {
     if (is_negated_name()) return get_negated_name(mode);
     switch (wordid) {
         case w_string: put_text(); return 0;
-        case w_number: put_number(word_num, literal_desc(word_desc)); return 0;
+        case w_number:
+            put_number(word_num, literal_desc(word_desc));
+            note_year();
+            return 0;
         case w_date:
         case w_time: put_date_or_time(); return 0;
         default: return put_name_or_function(mode);
@@ -434,7 +438,9 @@ static int rest_of_expression(std::uint32_t mode) {
         const column_type of_operand = std::exchange(shape.type, type.get());
         if (of_operand != shape.type) shape.subject = shape.type;
         shape.ints = std::max(shape.ints, type.digits());
-        if (is_arithmetic(operation)) shape.about = std::max(shape.about, left_by(type, by_operands));
+        if (!is_arithmetic(operation)) continue;
+        shape.about = std::max(shape.about, left_by(type, by_operands));
+        if (is_factor(operation) || is_moment(shape.type)) shape.year.clear();
     }
 }
 

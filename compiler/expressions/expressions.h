@@ -27,6 +27,7 @@ struct value_shape {
     std::string moment = {};                       // the first field that is one
     std::vector<code_link> local_timestamps = {};  // each {ts '...'}, while no DATE-TIME has been named
     std::string short_date = {};                   // without a year, where a number may be meant
+    std::string year = {};                         // 2005 or YEAR, which is no day
 
     bool alpha() const { return size != 0; }
     bool numeric() const { return ints != 0 || decs != 0; }
@@ -52,6 +53,8 @@ int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-by
 const char* moment_fault(column_type a, column_type b, unsure about);
 // Warns of that, and is true then. One of the two has the name.
 bool check_moments(column_type a, column_type b, std::string_view name, unsure about = unsure::nothing);
+// Warns of the value compiled last when no field of this type should take it.
+void check_taken(column_type target, std::string_view name);
 
 // The link of the only operation in a chain when that pushes a literal, else 0.
 code_link single_literal(code_link chain);

@@ -338,6 +338,7 @@ int getfunction(word_id id) {
     shape.add(call.function.result);
     if (call.function.type != column_type::numeric) shape.type = call.function.type;
     shape.about = std::max(shape.about, call.recorded.about);
+    if (call.function.code == fn_year) shape.year = "year";
     return 0;
 }
 

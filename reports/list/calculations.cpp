@@ -120,12 +120,13 @@ static bool read_assignment(assignment& set, set_kind kind) {
     } else {
         target.suppressed = true;
     }
-    if (!read_operator(set) || !read_value(set.value)) return false;
+    if (!read_operator(set) || !read_value(set.value, is_new ? column_type::none : target.shown.type))
+        return false;
     if (is_new && !(set.combine && shape.alpha())) newfield(target);
     if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
     if (shape.alpha()) make_room(target, set.value.chain);
     const reports_behind place;
-    if (!is_new && !set.combine) check_moments(target.shown.type, shape.type, target.name, shape.about);
+    if (!is_new && !set.combine) check_taken(target.shown.type, target.name);
     return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
 }
 

@@ -112,8 +112,8 @@ void start_expressions() {
     start_evaluator(supplier, {.push_field = push_operand, .field = load_top_field});
 }
 
-bool read_value(list_expression& value) {
-    if (value_chain(value.chain) != 0) return skip_statement();
+bool read_value(list_expression& value, column_type target) {
+    if (value_chain(value.chain, target) != 0) return skip_statement();
     return !shape.mixed() || reject(ce_mixed_operands);
 }
 

@@ -14,7 +14,7 @@ struct list_expression {
 void start_expressions();
 
 // Each compiles the words that follow; false after an error, which has skipped the statement.
-bool read_value(list_expression& value);  // `shape` then tells its kind
+bool read_value(list_expression& value, column_type target = column_type::none);  // `shape` tells its kind
 bool read_condition(list_expression& condition);
 bool read_shown_expression(list_expression& value, shown_form& shown);  // with the form that suits it
 

@@ -67,7 +67,7 @@ static bool get_assignment(assignment& set) {
     const reports_behind place;
     if (!set.apply && shape.alpha() != is_numeric(set.target->desc))
         check_literal(set.value, set.target->desc);
-    if (!set.apply) check_moments(set.target->type, shape.type, set.target->name, shape.about);
+    if (!set.apply) check_taken(set.target->type, set.target->name);
     return true;
 }
 

@@ -79,7 +79,14 @@ says 'insert into moments (stamp) select ordered-on from orders' "A DATE counts 
 says 'select slot from plans where slot = 9 and note like "n*" or 2' "*and ? - 'n*'*always true - '2'/1/2/3/4/0"
 says 'select slot from plans where note = "number"  or note = "numbers"' "compared with - 'numbers'/0"
 says 'select slot * 1/2 from plans where slot > 9' "reads as a date - '1/2'/0"
-says 'update plans set slot = 10/2 where slot > 99' "reads as a date - '10/2'/0"
+says 'update items set price = 10/2' "reads as a date - '10/2'/1"
+says 'insert into plans (slot) select half = 10-2 from customers' "reads as a date - '10-2'/1"
+says 'select order-no from orders where ordered-on > 2026' "A year is no date - '2026'/1/2/4/6/0"
+says 'select slot from moments where stamp between 2025 and 2026' "no date - '2025'*no date - '2026'/0"
+says 'delete from orders where ordered-on >= year(today) - 5' "A year is no date - 'year'/1"
+says 'update orders set ordered-on = 2005' "A year is no date - '2005'/1"
+says 'insert into orders (order-no ordered-on) select order-no d = year(ordered-on) from orders' "no date - 'year'/1"
+gives 'select order-no from orders where year(ordered-on) < 2026 or ordered-on > today + 2000 or ordered-on in (0, 7)' 0
 gives "select slot from moments where stamp > {ts '2025-01-01 00:00'} or slot > 9 and today > 1-jan-2025" 0
 gives 'select slot from plans where slot in (select slot from listed)' 1/3/0
 gives 'select sum(quantity) from order-lines where order-no > 99' 0

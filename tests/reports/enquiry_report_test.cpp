@@ -192,7 +192,8 @@ TEST_F(enquiry_report, names_each_fault_of_its_source_with_its_line) {
     }
     EXPECT_TRUE(run(std::string(254, '\n') + "detail print nothing").ends_with(" status 255\n"));
     EXPECT_EQ(run("detail print qty", "-b -c sales.enq rows out") + file("out"), " status 0\n");
-    const std::string warned = run("define n pic 9 sort on n detail print qty");
+    const std::string warned = run("define n pic 9 sort on n detail set n = 10/2 print qty");
+    EXPECT_NE(warned.find("WARNING  This reads as a date - '10/2'"), std::string::npos);
     EXPECT_NE(warned.find("WARNING  Field must be part of extracted record - 'n'"), std::string::npos);
     EXPECT_TRUE(warned.ends_with(" status 0\n"));
 }

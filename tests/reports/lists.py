@@ -290,6 +290,7 @@ class Lists(unittest.TestCase):
         self.assertEqual(self.zorlst('\n' * 254 + 'end')[0], 255)
         self.assertIn('END missing', self.zorlst('if qty > 1 set a = 1')[1])
         self.assertEqual((self.zorlst('', words='-b -c q.enq q.xtr out'), os.path.exists('out')), ((0, ''), False))
+        self.assertRegex(self.zorlst('set n = 1 set n = 10/2')[1], "WARNING +This reads as a date - '10/2'")
 
     def test_what_ends_a_run_says_why(self):
         def changed(place, value):

@@ -168,7 +168,9 @@ static std::optional<int> put_operand(std::uint32_t mode) {
 
 static bool changes_records() {
     const statement_kind kind = enquiry.heads.front().kind;
-    return kind == statement_kind::update || kind == statement_kind::remove;
+    const bool is_inserted = kind == statement_kind::insert && scope->head == &enquiry.heads.front() &&
+                             scope->clause == select_scope::select_list;
+    return is_inserted || kind == statement_kind::update || kind == statement_kind::remove;
 }
 
 void install_operands() {

@@ -93,11 +93,12 @@ static int sel_expr(const std::string& name, const std::string& first_name) {
     scope->names_whole_array = false;
     const std::size_t at = head.selected.size();
     const bool goes_into_field = at < head.target_fields.size() && scope->stars.empty();
-    const column_type target = goes_into_field ? head.target_fields[at].type : column_type::numeric;
+    const column_type target = goes_into_field ? head.target_fields[at].type : column_type::none;
     startproc();
     const int failed = (first_name.empty() ? getexpr(target) : getexpr1(first_name, target)) || flushop();
     const code_link chain = endproc();
     if (failed || check_sub_selects(chain)) return 1;
+    if (goes_into_field) check_taken(target, head.target_fields[at].name);
     const reports_behind place;
     if (query_field* const field = name.empty() ? only_field_of(chain) : nullptr) {
         select_field(*field, head.selected.size());

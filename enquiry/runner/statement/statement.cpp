@@ -44,8 +44,7 @@ static int do_assignment() {
     if (value_chain(made.value, made.field->type) || check_sub_selects(made.value)) return 1;
     if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
-    const reports_behind end;
-    check_moments(made.field->type, shape.type, made.field->name, shape.about);
+    check_taken(made.field->type, made.field->name);
     scope->head->assignments.push_back(made);
     return 0;
 }
