@@ -137,6 +137,8 @@ static void read_set(calculations& into, bool in_if) {
     if (in_if && kind != set_kind::record) return void(reject(ce_statement_not_conditional));
     assignment set;
     if (!read_assignment(set, kind)) return;
+    if (kind == set_kind::subtotal && is_share_of_total(set.value.chain))
+        return void(reject(list_text::not_whole_yet));
     if (kind == set_kind::record) into.push_back({.set = set});
     if (kind == set_kind::total) total_calculations[set.target] = set;
     if (kind == set_kind::subtotal && read_breaks(*set.target)) subtotal_calculations[set.target] = set;

@@ -82,6 +82,18 @@ static std::uint32_t column_reference(std::string_view name) {
     return column ? add_operand(*column, operand::value) : 0;
 }
 
+bool is_share_of_total(code_link chain) {
+    bool divides = false, has_part = false, has_total = false;
+    for (const code_link op : code_list(chain, op_record::next)) {
+        divides |= get_code(op, op_record::code) == op_divide;
+        if (get_code(op, op_record::code) != op_push_field) continue;
+        const auto& [column, kind] = operands[get_code(op, op_push_field_operands::field) - 1];
+        has_total |= kind == operand::total;
+        has_part |= kind == operand::subtotal || (kind == operand::value && column->subtotal);
+    }
+    return divides && has_part && has_total;
+}
+
 const list_column* only_column_of(code_link chain) {
     if (!is_only(chain, op_push_field)) return nullptr;
     const operand& only = operands[get_code(chain, op_push_field_operands::field) - 1];

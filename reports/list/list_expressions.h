@@ -18,6 +18,9 @@ bool read_value(list_expression& value, column_type target = column_type::none);
 bool read_condition(list_expression& condition);
 bool read_shown_expression(list_expression& value, shown_form& shown);  // with the form that suits it
 
+// At a break it would be one of the sum so far.
+bool is_share_of_total(code_link chain);
+
 // Null unless the chain pushes a column's value and does nothing else.
 const list_column* only_column_of(code_link chain);
 

@@ -277,6 +277,8 @@ class Lists(unittest.TestCase):
             ('set a = page_no(other)', 'Function not implemented'),
             ('set a = total due', 'Field not totalled'),
             ('set a = subtotal due', 'Field not subtotalled'),
+            ('set n = 1 total n subtotal n with breaks area set subtotal s = 100 * subtotal n / total n with breaks area',
+             'only the sum so far'),
             ('if due > 1 suppress area end', 'END missing or statment invalid'),
             ('if due > 1 set total t = 1 end', 'not conditional'),
         ]:
