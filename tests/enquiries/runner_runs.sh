@@ -103,6 +103,9 @@ says 'select cust-no town order-no from orders customers where cust-no > 1001 or
     '1: customers (index 1)/ cust-no range/2: orders (index 2)/ cust-no joined to customers.cust-no/*performs sort/*2 records extracted (from 2 records tested)*/0' -bd
 says 'select cust-no from customers on index cust-name, orders' 'using FROM order)/1: customers (index 2)/*/0' -bd
 
+says 'select slot from plans format is lst sort on desc slot unique record slot' \
+    "what the list does - 'sort'*what the list does - 'record'/1/2/3/4/0"
+
 # --- errors of the text
 while IFS='|' read -r text message; do says "$text" "ERROR $message*/1"; done << 'END'
 drop orders|Statement not implemented

@@ -138,12 +138,24 @@ static int sheet_name() {
     return end_of_text();
 }
 
+// Rows for another program come as they are selected.
+static void tell_lost_order() {
+    const scoped_value parameters(gw_argc, gw_keep_parameters);
+    for (word_id last = 0; getword() != w_end; last = wordid) {
+        consume();
+        if (wordid == kw_sort || (last == kw_unique && wordid == kw_record))
+            warn_msg("Options -e and -l leave out what the list does", word);
+    }
+}
+
 // What follows LST and RPT is for the generators.
 static int do_format() {
     if (!skip_word(kw_format)) return end_of_text();
     take_is();
     switch (getword()) {
-        case kw_lst: return 0;
+        case kw_lst:
+            if (run.is_filter()) tell_lost_order();
+            return 0;
         case kw_rpt: enquiry.format = output_format::report; return 0;
         case kw_lotus:
         case kw_csv: enquiry.format = output_format::commas; return end_of_text();
