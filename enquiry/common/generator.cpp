@@ -155,8 +155,12 @@ void skip_to_section() {
     gw_argc = gw_refuse_parameters;
     consume();
     take_is();
-    getword();
+    const bool has_section = getword() == kw_lst || wordid == kw_rpt;
     consume();
+    while (!has_section && wordid != w_end) {  // a web page in place of a spreadsheet
+        getword();
+        consume();
+    }
 }
 
 void choose_output() {

@@ -94,6 +94,10 @@ static bool open_preprocessed() {
     return false;
 }
 
+static bool is_printed() {
+    return enquiry.format == output_format::list || enquiry.format == output_format::report;
+}
+
 static void compile() {
     open_dict("", true);
     find_enquiry();
@@ -105,12 +109,9 @@ static void compile() {
     gw_argv = run.arguments;
     gw_argv.insert(gw_argv.begin(), run.filename);
     parse_enquiry();
+    if (run.html != html_form::none && !is_printed()) enquiry.format = output_format::list;
     close_spec(0);
     close_dict();
-}
-
-static bool is_printed() {
-    return enquiry.format == output_format::list || enquiry.format == output_format::report;
 }
 
 static void check_enquiry() {

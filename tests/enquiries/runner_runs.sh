@@ -105,6 +105,12 @@ says 'select cust-no from customers on index cust-name, orders' 'using FROM orde
 
 says 'select slot from plans format is lst sort on desc slot unique record slot' \
     "what the list does - 'sort'*what the list does - 'record'/1/2/3/4/0"
+for format in csv external 'excel "towns"' lst; do
+    echo "select town from customers format is $format" > q.enq
+    zorsql -H page.html q > messages 2>&1 < /dev/null
+    check "a web page of $format" "$? $(grep -c Leeds page.html) $(cat messages)" '0 1 '
+    rm -f page.html
+done
 
 # --- errors of the text
 while IFS='|' read -r text message; do says "$text" "ERROR $message*/1"; done << 'END'
