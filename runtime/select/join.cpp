@@ -301,12 +301,18 @@ bool sel_renew_row(sel_state* select) {
     if (!select->has(sel_rowid_mode)) return true;
     sel_object& object = first_object(*select);
     const bool sorted = select->has(sel_sort_built);
+    const std::uint8_t* const record = object.cursor.record();
+    const std::vector<std::uint8_t> before(record, record + object.info->layout.record_size);
     if (!sorted) {
         if (!is_in_place(*select, object)) return true;
         remove_number(object.loop.brought, record_number(object.loop.rowid));  // no section has seen it
     }
     const int result = sorted ? read_row_record(*select, sel_rowid(select), true) : lock_row(*select);
     if (result != 0 && iserrno != ISERR_NOT_FOUND) sel_report_failure(select);
+    if (result == 0 && !sorted && !object.cursor.has_key_of(before.data())) {
+        object.cursor.try_again();  // files in memory don't tell that it was moved along the index
+        return false;
+    }
     return result == 0 && (sorted || note_brought(*object.info, object.loop));
 }
 

@@ -42,7 +42,7 @@ struct extraction {
     running_loop loop;
     const field_choice* selected = nullptr;  // as the loop reads: a GET in the body may have chosen others
     row_keeper keeper;
-    std::vector<op_link> groups_done;  // since a record was processed last
+    std::vector<op_link> groups_done, changed;  // groups and fields, since a record was processed last
     row_id processed_rowid{};
     record_buffer at_start;   // what was current before the statement
     record_buffer processed;  // the last record that has passed the conditions; before the first, the key
@@ -168,27 +168,37 @@ static bool next_record(extraction& run) {
 
 // --- groups
 
-static bool is_changed(const extraction& run, op_link group) {
-    for (op_link entry = table_get(group, extract_group_rec::fields); entry != 0;
-         entry = table_get(entry, list_rec::next)) {
-        const object_field& field = field_in(run.object, table_get(entry, list_rec::item));
-        if (std::memcmp(run.processed + field.offset, run.read + field.offset, field.width()) != 0)
-            return true;
+// What has changed stays so up to the next record that is processed: a group that has ended begins anew, also
+// where its section has put that record into it.
+static bool is_changed(extraction& run, op_link group) {
+    bool any = false;
+    for (const auto entry :
+         table_list(prg->table, table_get(group, extract_group_rec::fields), list_rec::next)) {
+        const op_link item = table_get(entry, list_rec::item);
+        const object_field& field = field_in(run.object, item);
+        if (std::ranges::find(run.changed, item) == run.changed.end()) {
+            if (std::memcmp(run.processed + field.offset, run.read + field.offset, field.width()) == 0)
+                continue;
+            run.changed.push_back(item);
+        }
+        any = true;
     }
-    return false;
+    return any;
 }
 
 // Runs the groups that end or begin between the record processed last and the one read, or all.
 static walk_stop run_groups(extraction& run, op_link group, bool all) {
+    walk_stop result = walk_ended;
     for (; group != 0; group = table_get(group, extract_group_rec::next)) {
         if (!all && !is_changed(run, group)) continue;
         if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
-        run.groups_done.push_back(group);
+        run.groups_done.push_back(group);  // also one that a CONTINUE leaves out
+        if (result != walk_ended) continue;
         leave_other_record(run.object);
-        const walk_stop result = run_section(run.keeper, table_get(group, extract_group_rec::statements));
-        if (result != walk_ended) return result;
+        result = run_section(run.keeper, table_get(group, extract_group_rec::statements));
+        if (result != walk_ended && step_after(result) != loop_step::next_record) break;
     }
-    return walk_ended;
+    return result;
 }
 
 // The sections behind a group may have used the object, or another one on its file. The record read becomes
@@ -197,13 +207,13 @@ static walk_stop run_groups(extraction& run, op_link group, bool all) {
 // anew.
 static bool stand_on_record(extraction& run) {
     run.object.selected = run.selected;
-    const bool was_left = run.loop.place != running_loop::here, locks = run.spec.has(index_spec::lock);
+    const bool locks = run.spec.has(index_spec::lock);
     if (!return_to_loop(run.object, run.loop)) return true;
     if (run.loop.place == running_loop::moved) {
         run.object.o_flags |= ob_extracted;
         return true;
     }
-    if (run.object.keys.empty() && !(was_left && locks)) return true;  // others don't change lines
+    if (run.object.keys.empty() && !locks) return true;
     if (read_current(run.object, locks ? std::uint32_t{get_lock} : 0) == 0 &&
         std::memcmp(altrec.data(), run.read, run.size()) == 0)
         return true;
@@ -242,6 +252,7 @@ static walk_stop process_record(extraction& run) {
     const walk_stop result = run_groups(run, run.before, first);
     std::memcpy(run.processed, run.read, run.size());
     run.groups_done.clear();
+    run.changed.clear();
     if (result != walk_ended) return result;
     leave_other_record(run.object);
     return run_section(run.keeper, run.detail);

@@ -61,9 +61,15 @@ struct row_loop {
             if (find(table_get(entry, list_rec::item))->changed) return true;
         return false;
     }
+    // What has changed stays so up to the next row that is shown: a group that has ended begins anew, also
+    // where its section has put that row into it.
     void compare_with_row() {
         for (watched_item& watched : items)
-            watched.changed = sel_cmp_field(selection, watched.item, watched.value.data());
+            if (sel_cmp_field(selection, watched.item, watched.value.data())) watched.changed = true;
+    }
+    void begin_row() {
+        groups_done.clear();
+        for (watched_item& watched : items) watched.changed = false;
     }
     void keep_values() {
         for (watched_item& watched : items) {
@@ -135,7 +141,7 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
     loop.add_up(after, false);
     loop.keep_values();
     walk_stop result = loop.run_groups(before, first);
-    loop.groups_done.clear();
+    loop.begin_row();
     if (result == walk_ended)
         result = before != 0 ? loop.run_next_section(detail) : run_section(loop.keeper, detail);
     const loop_step step = step_after(result);
