@@ -851,14 +851,14 @@ TEST(modes, read_the_record_again_only_where_there_is_one) {
     press(user, "l", "in town30");
     expect_message(user, "f25\r", "Record not found with key specified");
     press(user, cancel, "Entry List");
+    EXPECT_EQ(user.line(2), "         town20") << "a Find in the list is none in the form";
+
+    colleague(shop).does(colleague::deletes, 20);
+    user.type("a");
     user.wait_until_gone("town");
     press(user, "e30\rnew\r7\r", question);
     EXPECT_EQ(user.line(1) + user.line(2) + user.line(3), "          30         new           7");
     press(user, "n\r" + cancel, "town30");
-
-    colleague(shop).does(colleague::deletes, 30);
-    user.type("a");
-    user.wait_until_gone("town");
     leave(user);
 }
 
