@@ -61,7 +61,8 @@ class Loop:
         self.broken = False  # a SELECT that was moved
         self.left = False  # its object was used since the last record was read
         self.has_ended_group = False  # since then
-        self.replaced = {}  # what was read into its row: the values before and after
+        self.knows_record = True  # of its row
+        self.replaced = {}  # what was read into its row
         self.done = {}  # the first keys of records that don't come any more
         self.brought = set()  # by a SELECT: these don't come either, wherever they are moved
 
@@ -99,20 +100,31 @@ class Model:
         return next((number for number, record in self.records.items() if record["k"] == k), None)
 
     def read(self, values, by=None):
-        """Into the fields. A loop remembers what that replaces in its row."""
-        for loop in [loop for of in self.objects.values() for loop in of.loops]:
+        """Into the fields. A loop remembers what its next section finds in its row, and what it would have found before."""
+        for loop in self.loops():
             for field, value in values.items():
                 if loop is not by:
-                    before, read = loop.replaced.get(field, (None, None))
-                    now = self.fields[field]
-                    loop.replaced[field] = (before if now == read else now, value)
+                    kept, _ = loop.replaced.get(field, (None, None))
+                    found = self.fields[field] if kept is None else kept
+                    loop.replaced[field] = (None if found == value else found, found)
         self.fields.update(values)
+
+    def loops(self):
+        return [loop for of in self.objects.values() for loop in of.loops]
 
     def put_back(self, loop):
         """Before a section: what was read since the row came, but not what was assigned. For the loops around this one
         that is one more read."""
-        self.read({field: before for field, (before, read) in loop.replaced.items() if self.fields[field] == read}, loop)
+        self.read({field: kept for field, (kept, _) in loop.replaced.items() if kept not in (None, self.fields[field])}, loop)
         loop.replaced = {}
+
+    def store_elsewhere(self, number):
+        """An UPDATE of another record than a loop's row: what was assigned there is none of the row's."""
+        for loop in self.loops():
+            if loop.knows_record and loop.shown != number:
+                for field, (_, before) in loop.replaced.items():
+                    if field in "kgv":
+                        loop.replaced[field] = (before, before)
 
     def stand_on(self, of, number, record, locked=False):
         of.current, of.known, of.locked, of.held = number, dict(record), locked, locked
@@ -161,9 +173,13 @@ class Model:
 
     def set(self, field, value):
         self.fields[field] = value
+        for loop in self.loops():
+            kept, before = loop.replaced.get(field, (None, None))
+            if kept is not None:
+                loop.replaced[field] = (value, before)
 
     def add(self, field, value):
-        self.fields[field] += value
+        self.set(field, self.fields[field] + value)
 
     def leave(self, how, rest):
         if self.fields["v"] % 5 == rest:
@@ -221,6 +237,7 @@ class Model:
             self.arrived += 1
             self.arrivals[of.current] = self.arrived
         self.records[of.current] = record
+        self.store_elsewhere(of.current)
         of.known = {field: self.fields[field] for field in "kgv"}
         for loop in rows:
             loop.shown_k = record["k"]
@@ -415,6 +432,7 @@ class Model:
     def select(self, name, order, locks, least, before, after, body):
         index = ORDERS[order]
         of, loop = self.objects[name], Loop("SELECT", index or 0, order.endswith("DESC"), locks)
+        loop.knows_record = index is not None or locks
         of.loops.append(loop)
         of.current = None
         rows = sorted(self.records.items(), key=lambda entry: (entry[1]["v"], entry[1]["k"]))

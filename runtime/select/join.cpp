@@ -297,23 +297,25 @@ static int lock_row(sel_state& select) {
     return -1;
 }
 
-bool sel_renew_row(sel_state* select) {
+bool sel_renew_row(sel_state* select, const row_id& shown, const std::vector<std::uint8_t>& shown_record) {
     if (!select->has(sel_rowid_mode)) return true;
     sel_object& object = first_object(*select);
-    const bool sorted = select->has(sel_sort_built);
-    const std::uint8_t* const record = object.cursor.record();
-    const std::vector<std::uint8_t> before(record, record + object.info->layout.record_size);
-    if (!sorted) {
-        if (!is_in_place(*select, object)) return true;
-        remove_number(object.loop.brought, record_number(object.loop.rowid));  // no section has seen it
-    }
-    const int result = sorted ? read_row_record(*select, sel_rowid(select), true) : lock_row(*select);
-    if (result != 0 && iserrno != ISERR_NOT_FOUND) sel_report_failure(select);
-    if (result == 0 && !sorted && !object.cursor.has_key_of(before.data())) {
-        object.cursor.try_again();  // files in memory don't tell that it was moved along the index
+    if (select->has(sel_sort_built)) {
+        if (read_row_record(*select, sel_rowid(select), true) == 0) return true;
+        if (iserrno != ISERR_NOT_FOUND) sel_report_failure(select);
         return false;
     }
-    return result == 0 && (sorted || note_brought(*object.info, object.loop));
+    if (!is_in_place(*select, object)) return true;
+    remove_number(object.loop.brought, record_number(object.loop.rowid));  // no section has seen it
+    const std::uint8_t* const record = object.cursor.record();
+    const std::vector<std::uint8_t> before(record, record + object.info->layout.record_size);
+    const bool is_there = lock_row(*select) == 0;
+    if (!is_there && iserrno != ISERR_NOT_FOUND) sel_report_failure(select);
+    // Files in memory don't tell that it was moved along the index.
+    if (is_there && object.cursor.has_key_of(before.data())) return note_brought(*object.info, object.loop);
+    set_loop_back(*object.info, object.loop, shown, shown_record.data());
+    object.cursor.try_again();
+    return false;
 }
 
 // The records from that level on were read since the last row. Of these only the first can have come before:

@@ -25,6 +25,8 @@ struct row_loop {
     sel_state* selection;
     std::vector<watched_item> items;
     std::vector<op_link> groups_done;  // since the last row
+    row_id shown{};  // of a select whose rows are to be changed: the record of the last one
+    std::vector<std::uint8_t> shown_record;
     row_fields fields;
     row_keeper keeper;
 
@@ -94,6 +96,13 @@ struct row_loop {
         }
         return result;
     }
+    void keep_record() {
+        if (!selection->has(sel_rowid_mode)) return;
+        sel_object& object = *selection->objects.front();
+        const std::uint8_t* const record = object.cursor.record();
+        shown = object.row_record;
+        shown_record.assign(record, record + object.info->layout.record_size);
+    }
     // The row that no section has seen stays nobody's.
     void free_row_ahead() {
         const sel_object& object = *selection->objects.front();
@@ -129,9 +138,10 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
         if (done == loop.groups_done.size()) break;
         done = loop.groups_done.size();
-        if (!sel_renew_row(loop.selection)) return walk_ended;
+        if (!sel_renew_row(loop.selection, loop.shown, loop.shown_record)) return walk_ended;
         loop.compare_with_row();
     }
+    if (after != 0) loop.keep_record();
     sel_hold_row(loop.selection);
     if ((before | after) != 0) loop.keeper.show_records(sel_row_records(loop.selection));
     loop.keeper.show_row([&] {
