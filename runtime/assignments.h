@@ -47,7 +47,7 @@ class noted_assignments {
 };
 
 inline void join_element(const assignment& set, std::int16_t element) {
-    if (!set.joined && !row_keeper::is_needed()) return;
+    if (!set.joined && !row_keeper::notes_assignments()) return;
     curr_sub = element;
     join_field(set.target.field, set.object);
 }

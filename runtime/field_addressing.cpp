@@ -99,7 +99,7 @@ static void copy_element(op_link field, op_link object) {
 
 void join_field(op_link field, op_link object) {
     copy_element(field, object);
-    if (!row_keeper::is_needed()) return;
+    if (!row_keeper::notes_assignments()) return;
     const auto size = static_cast<std::size_t>(element_size(field));
     row_keeper::note_assigned(storage(field, object) + size * static_cast<std::size_t>(curr_sub), size);
 }

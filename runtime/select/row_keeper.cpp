@@ -8,6 +8,7 @@
 #include "dbaccess/record_layer.h"
 
 row_keeper* row_keeper::innermost = nullptr;
+bool row_keeper::any_noted = false;
 unsigned row_keeper::rows = 0;
 
 static const std::uint8_t* own_place(const row_fields::row_field& field) {
@@ -27,15 +28,23 @@ void row_keeper::start(const row_fields& of_row) {
     row = &of_row;
     kept.clear();
     any_read = false;
+    find_any_noted();
     row_number = ++rows;
 }
 
 row_keeper::~row_keeper() {
     if (row) innermost = outer;
+    if (any_read) find_any_noted();
+}
+
+void row_keeper::find_any_noted() {
+    any_noted = false;
+    for (const row_keeper* keeper = innermost; keeper; keeper = keeper->outer) any_noted |= keeper->any_read;
 }
 
 void row_keeper::forget_reads() {
     any_read = false;
+    find_any_noted();
     for (auto& [value, before] : kept) {
         value.clear();
         before.clear();
@@ -65,7 +74,7 @@ void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const st
                 kept.clear();
             else
                 kept = found;
-            keeper->any_read = true;
+            any_noted = keeper->any_read = true;
         }
     }
 }
@@ -135,7 +144,7 @@ void row_keeper::put_back_notes(const row_notes* notes, const std::uint8_t* plac
         if (!any_kept && !keeper->any_read) continue;
         const std::vector<row_fields::row_field>& fields = keeper->row->fields;
         keeper->kept.resize(fields.size());
-        keeper->any_read = true;
+        any_noted = keeper->any_read = true;
         for (std::size_t i = 0; i < fields.size(); ++i) {
             if (std::ranges::none_of(fields[i].places, is_put_back)) continue;
             keeper->kept[i] = any_kept ? known->kept[i] : kept_field();

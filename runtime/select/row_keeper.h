@@ -74,6 +74,8 @@ class row_keeper {
     }
 
     static bool is_needed() { return innermost && (!innermost->is_paused || innermost->outer); }
+    // Whether assignments count: as long as nothing was read, they do no more than change the row.
+    static bool notes_assignments() { return any_noted; }
     // Before a value that was read goes to its place, or afterwards with the bytes that stood there.
     static void note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                           const std::uint8_t* before = nullptr);
@@ -91,8 +93,10 @@ class row_keeper {
     void forget_reads();
     void take_back_reads();
     bool may_show(const object_info& object) const;
+    static void find_any_noted();
 
     static row_keeper* innermost;
+    static bool any_noted;  // any loop has `any_read`
     static unsigned rows;  // so far, of all loops
     row_keeper* outer = nullptr;
     bool is_paused = false, any_read = false;
