@@ -129,13 +129,6 @@ void sel_mv_fields(sel_state* select) {
     for (const sel_move& move : select->moves) put_read(move.to, select->row + move.place, move.length);
 }
 
-void sel_note_computed(const sel_state* select) {
-    if (!row_keeper::is_needed()) return;
-    for (const sel_item* const item : select->computed)
-        if (is_result_column(*item))
-            row_keeper::note_assigned(program_value(*item), static_cast<std::size_t>(item->field.size));
-}
-
 std::vector<row_record> sel_row_records(const sel_state* select) {
     std::vector<row_record> records;
     const bool is_known = !select->has(sel_of_screen | sel_grouped | sel_union | sel_sort_built);

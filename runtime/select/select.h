@@ -109,8 +109,6 @@ bool sel_renew_row(sel_state* select, const row_id& shown, const std::vector<std
 void sel_hold_row(sel_state* select);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
 std::vector<row_record> sel_row_records(const sel_state* select);
-// Behind that: to the loops around, `total = SUM(amount)` is an assignment and no read.
-void sel_note_computed(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);
 // Whether `value` differs from the item's in the row.
 bool sel_cmp_field(sel_state* select, std::uint32_t item, const std::uint8_t* value);

@@ -144,10 +144,7 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
     if (after != 0) loop.keep_record();
     sel_hold_row(loop.selection);
     if ((before | after) != 0) loop.keeper.show_records(sel_row_records(loop.selection));
-    loop.keeper.show_row([&] {
-        sel_mv_fields(loop.selection);
-        sel_note_computed(loop.selection);
-    });
+    loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
     loop.add_up(after, false);
     loop.keep_values();
     walk_stop result = loop.run_groups(before, first);
