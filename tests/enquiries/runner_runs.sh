@@ -15,7 +15,12 @@ OBJECT listed TYPE CSV FILE "listed.csv" RECORD slot END-RECORD
 OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
 FIELD stamp TYPE DATE-TIME  OBJECT moments TYPE SEQUENTIAL FILE "moments" RECORD slot stamp END-RECORD
 FIELD fee PIC 99  OBJECT fees TYPE ISAM FILE "fees" RECORD stamp note fee END-RECORD  KEY IS stamp note UNIQUE
-PROCEDURE main  OPEN plans CREATE  OPEN many CREATE  OPEN moments CREATE  OPEN fees CREATE
+FIELD seat PIC X(9)  OBJECT seats TYPE SEQUENTIAL FILE "seats" RECORD slot seat END-RECORD
+FIELD said PIC X(20) TYPE STRING  OBJECT sayings TYPE SEQUENTIAL FILE "sayings" RECORD nr said END-RECORD
+PROCEDURE main  OPEN seats CREATE  OPEN sayings CREATE
+  FOR slot = 1 TO 2  SET seat = "Leeds"  INSERT seats  END-FOR
+  FOR nr = 1 TO 2  SET said = "Leeds"  IF nr = 2 SET said = concat(said, chr(10), "East") END-IF  INSERT sayings  END-FOR
+  OPEN plans CREATE  OPEN many CREATE  OPEN moments CREATE  OPEN fees CREATE
   FOR slot = 1 TO 4  SET sales[1] = slot  SET sales[2] = 10 * slot  SET note = "n"  INSERT plans  END-FOR
   FOR nr = 1 TO 3000  INSERT many  END-FOR
 END-PROCEDURE
@@ -55,6 +60,7 @@ gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where o
     '1002|3|14.000000/0'
 says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
+gives 'select slot nr from seats, sayings where seat = said' '1|1/2|1/0'
 says 'select p.slot from p = plans, q = plans where p.slot = q.slot' '4 records extracted (from 7 records tested)*/0' -b
 says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 says 'select slot from moments where year(stamp) = 2025' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"

@@ -12,6 +12,7 @@
 #include "enquiry/runner/plan/planner.h"
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
+#include "lib/text.h"
 #include "lib/values/value_stack.h"
 
 static bool has_plain_values(const query_field& field) {
@@ -62,11 +63,22 @@ bool held_records::add_current() {
     return true;
 }
 
+// Texts that are equal for a comparison are the same here. Its own order won't do: between a text and the same
+// one with its padding can stand one that goes on behind a line end.
+static int cmp_texts(const plain_value& a, const plain_value& b) {
+    const auto without_padding = [](std::string_view text) {
+        text = before_nul(text);
+        while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.remove_suffix(1);
+        return text;
+    };
+    return without_padding(a.text).compare(without_padding(b.text));
+}
+
 void held_records::put_in_order() {
     for (joined_field_order& by : orders)
         std::ranges::sort(by.numbers, [&](std::uint32_t one, std::uint32_t other) {
             const plain_value a = value(by, one), b = value(by, other);
-            return a.numeric ? a.number < b.number : cmp_values(a, b) < 0;
+            return a.numeric ? a.number < b.number : cmp_texts(a, b) < 0;
         });
 }
 
@@ -87,7 +99,7 @@ static bool has_tested_value(const query_field* field) {
 
 // Below 0, 0 or above 0; also 0 for numbers that are only nearly equal for a comparison.
 static int side_of(const plain_value& value, const plain_value& sought) {
-    if (!value.numeric) return cmp_values(value, sought);
+    if (!value.numeric) return cmp_texts(value, sought);
     const double margin = 2 * decimal_error(std::fabs(sought.number));
     return value.number < sought.number - margin ? -1 : value.number > sought.number + margin;
 }
