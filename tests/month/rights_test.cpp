@@ -2367,9 +2367,9 @@ open('text', 'w')
         EXPECT_HOLDS(said, "transaction is open");
         EXPECT_HOLDS(said, whole);
         // The copy before had a file that somebody has hidden since.
-        site().run(R"(cd ../backup; mkdir more; cd more; touch gone
-            tar -cf ../2000-01-01.tar ./gone; cd ..; touch 2000-01-01.end; rm -r more)");
-        EXPECT_EQ(root_types("set -- $(ls"), "./gone\nstatus 0\n");
+        site().run(R"(cd ../backup; mkdir more; cd more; touch gone; truncate -s 1M shared.dat
+            tar -cf ../2000-01-01.tar ./gone ./shared.dat; cd ..; touch 2000-01-01.end; rm -r more)");
+        EXPECT_EQ(root_types("set -- $(ls"), "./gone\n./shared.dat\nstatus 0\n");
         site().run("rm ../backup/2000-01-01.*");
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();
@@ -2425,9 +2425,9 @@ open('text', 'w')
 TEST_F(rights, who_has_left_works_on_by_no_program) {
     std::string locks_out = site().handbook_commands("installing.md", "usermod -L");
     for (const auto& [of_handbook, here] :
-         {std::pair{"usermod[^;]*;", ""}, {"eve", "bob"}, {"find /", "find ."}})
+         {std::pair{"usermod.*", ""}, {"eve", "bob"}, {"find /", "find ."}})
         locks_out = std::regex_replace(locks_out, std::regex(of_handbook), here);
-    site().as("bob", "cp /usr/bin/id hers; chmod 6755 hers");
+    site().as("bob", "cp /usr/bin/id hers; chmod 6755 hers; touch odd; chmod 2644 odd");
     site().write_file("goes_on", "goes_on() { goes_on & }\nfor one in 1 2 3 4 5 6 7 8; do goes_on & done");
     // Ann keeps the program open, and runs another one of his that he can't end.
     site().write_file("leaves", R"(exec 2> /dev/null
@@ -2446,7 +2446,7 @@ END
         says | grep -x /proc/$stays/status > /dev/null && echo named; kill -KILL $stays; wait
         says; pgrep -u bob
         setpriv --reuid ann --regid books --clear-groups /proc/self/fd/9 -un)");
-    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; rm -f hers leaves goes_on stays"),
+    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; rm -f hers odd leaves goes_on stays"),
               "named\nann\n");
 }
 
@@ -2467,7 +2467,7 @@ END
         gives = std::regex_replace(gives, std::regex(of_handbook), here);
     site().run("PATH=$(realpath ../first):$PATH" + gives + gives + "true");
     EXPECT_EQ(site().run("stat -c '%U %n' ../own/shadow left/*; rm -r ../own ../first left leaves"),
-              "root ../own/shadow\ncarl left/link\ncarl left/shadow\nann left/taken\n");
+              "root ../own/shadow\nbob left/link\ncarl left/shadow\nann left/taken\n");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
