@@ -91,6 +91,7 @@ says 'select order-no from orders where ordered-on > 2026' "A year is no date - 
 says 'select slot from moments where stamp between 2025 and 2026' "no date - '2025'*no date - '2026'/0"
 says 'delete from orders where ordered-on >= year(today) - 5' "A year is no date - 'year'/1"
 says 'update orders set ordered-on = 2005' "A year is no date - '2005'/1"
+says 'insert into plans (slot) select order-no from orders where ordered-on > 2005' "A year is no date - '2005'/1"
 says 'insert into orders (order-no ordered-on) select order-no d = year(ordered-on) from orders' "no date - 'year'/1"
 gives 'select order-no from orders where year(ordered-on) < 2026 or ordered-on > today + 2000 or ordered-on in (0, 7)' 0
 gives "select slot from moments where stamp > {ts '2025-01-01 00:00'} or slot > 9 and today > 1-jan-2025" 0

@@ -167,10 +167,7 @@ static std::optional<int> put_operand(std::uint32_t mode) {
 }
 
 static bool changes_records() {
-    const statement_kind kind = enquiry.heads.front().kind;
-    const bool is_inserted = kind == statement_kind::insert && scope->head == &enquiry.heads.front() &&
-                             scope->clause == select_scope::select_list;
-    return is_inserted || kind == statement_kind::update || kind == statement_kind::remove;
+    return enquiry.heads.front().kind != statement_kind::select;
 }
 
 void install_operands() {
