@@ -1807,9 +1807,10 @@ TEST_F(rights, no_server_opens_to_its_users_the_closed_folder_where_root_has_sta
         chmod 644 notes.*; zorserver .; echo 'Open sesame' | zorpwd carl; ZORDICT=$TALVEN/programs/own zordbc
         (umask 077; echo '6901,,carl,,hello $(cat notes.dat > ~/got)' > ../ports)
         zorapiports ../ports 2> ../messages)");
-    for (const std::string name : {"/proc/self/cwd", ""})
-        EXPECT_HOLDS(site().as("carl", "ZORSERVER=localhost:" + name + " zorspl -b 0 read_notes 2>&1; true"),
-                     "error ");
+    for (const auto& [folder, error] : {std::pair{"/proc/self/cwd", "error 2 "}, {"", "error 13 "}})
+        EXPECT_HOLDS(site().as("carl", std::string("ZORSERVER=localhost:") + folder +
+                                           " zorspl -b 0 read_notes 2>&1; true"),
+                     error);
     odbc_client carl(odbc_port);
     EXPECT_EQ(carl.log_in("DSN=own;UID=carl;DIR=/proc/self/cwd", "Open sesame").status, 0);
     const int statement = carl.new_statement();
@@ -2441,7 +2442,7 @@ time.sleep(1000)
 END
         for try in $(seq 600); do [ -e stays ] && break; sleep 0.1; done
         exec 9< hers
-        setpriv --reuid bob --regid books --clear-groups sh goes_on; sleep 0.2
+        setpriv --reuid bob --regid books --clear-groups sh goes_on
         says() {)" + locks_out + R"(}
         says | grep -x /proc/$stays/status > /dev/null && echo named; kill -KILL $stays; wait
         says; pgrep -u bob

@@ -452,14 +452,12 @@ TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_
             BEFORE code DO cust-form correct ONCE
             DETAIL SET credit = 7 UPDATE cust
             END-SELECT
-            MESSAGE "All done"
         END-PROCEDURE
         SCREEN cust-form PRIMARY cust ALLOW correct DETAIL )" +
                                 fields + asks + " END-SCREEN");
     terminal user = shop.start();
     press(user, "\rnew\r\r", question);
-    press(user, "y\r", "All done");
-    user.type("\r");
+    user.type("y\r");
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
     EXPECT_EQ(shop.stored(), " 10 new       7\n");
 }
@@ -533,7 +531,6 @@ TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one)
             DETAIL DO pick
             AFTER code GET all-cust KEY IS code LOCK SET credit = 7 UPDATE all-cust
             END-EXTRACT
-            MESSAGE "All done"
         END-PROCEDURE
         SCREEN pick PRIMARY all-cust ALLOW choose search
         DETAIL ACCEPT code @ 2,10 ACCEPT town @ 3,10
@@ -542,8 +539,7 @@ TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one)
     terminal user = shop.start();
     user.wait_for("town10");
     press(user, "f30\r", "town30");
-    press(user, "t", "All done");
-    user.type("\r");
+    user.type("t");
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
     EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n 30 town30    5\n");
 }
