@@ -111,7 +111,8 @@ says 'select cust-no town order-no from orders customers where cust-no > 1001 or
 says 'select cust-no from customers on index cust-name, orders' 'using FROM order)/1: customers (index 2)/*/0' -bd
 
 says 'select slot from plans format is lst sort on desc slot unique record slot' \
-    "what the list does - 'sort'*what the list does - 'record'/1/2/3/4/0"
+    "behind FORMAT - 'sort'*behind FORMAT - 'record'/1/2/3/4/0"
+says 'select slot from plans format is rpt sort on desc slot detail print slot "sort"' "behind FORMAT - 'sort'/1/2/3/4/0"
 for format in csv external 'excel "towns"' lst; do
     echo "select town from customers format is $format" > q.enq
     zorsql -H page.html q > messages 2>&1 < /dev/null

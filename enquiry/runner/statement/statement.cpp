@@ -144,7 +144,7 @@ static void tell_lost_order() {
     for (word_id last = 0; getword() != w_end; last = wordid) {
         consume();
         if (wordid == kw_sort || (last == kw_unique && wordid == kw_record))
-            warn_msg("Options -e and -l leave out what the list does", word);
+            warn_msg("Options -e and -l leave out what stands behind FORMAT", word);
     }
 }
 
@@ -153,10 +153,10 @@ static int do_format() {
     if (!skip_word(kw_format)) return end_of_text();
     take_is();
     switch (getword()) {
+        case kw_rpt: enquiry.format = output_format::report; [[fallthrough]];
         case kw_lst:
             if (run.is_filter()) tell_lost_order();
             return 0;
-        case kw_rpt: enquiry.format = output_format::report; return 0;
         case kw_lotus:
         case kw_csv: enquiry.format = output_format::commas; return end_of_text();
         case kw_external: enquiry.format = output_format::bars; return end_of_text();
