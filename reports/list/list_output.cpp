@@ -207,20 +207,26 @@ void outline(line_place place) {
     std::ranges::fill(line, U' ');
 }
 
-static void out_one_cell(std::string_view cell) {
+static void out_cells(std::string_view row) {
     start_line(line_place::anywhere);
-    html_table_row(htm, cell);
+    html_table_row(htm, row);
 }
 
 void out_label_line(const std::u32string& text) {
-    if (in_table()) return out_one_cell(html_list_cell(htm, " LEFT", text_in(text)));
+    if (in_table()) {
+        const auto width = static_cast<std::size_t>(section.label_width);
+        std::string labels;
+        for (std::size_t at = 0; at < text.size(); at += width)
+            labels += html_list_cell(htm, " LEFT", text_in(text.substr(at, width)));
+        return out_cells(labels);
+    }
     text.copy(line.data(), line.size());
     outline();
 }
 
 void out_summary_line(const std::string& title, const std::string& number, const char* align) {
     const int columns = static_cast<int>(list_columns.size());
-    if (in_table()) return out_one_cell(html_spanning_cell(htm, columns, align, title + number));
+    if (in_table()) return out_cells(html_spanning_cell(htm, columns, align, title + number));
     // In a narrow line the title gives way.
     const auto place =
         std::clamp<std::ptrdiff_t>(std::ssize(line) - std::ssize(number), 0, needed_columns(title));

@@ -371,6 +371,8 @@ class Lists(unittest.TestCase):
         many = extract([number('c%d' % i, 2) for i in range(50)], [range(50)])
         page = self.output('no headings', many, '-H q.enq q.xtr out')
         self.assertEqual(Cells(page).rows, [[str(i) for i in range(50)]])
+        page = self.output('label width 9 repeating 3 label line 1 area label line 2 shop', SALES, '-H q.enq q.xtr out')
+        self.assertEqual(Cells(page).rows, [['north', 'north', 'north'], ['a', 'a', 'b'], ['south'], ['b']])
 
     def test_a_web_page_of_plain_lines_follows_its_format_file(self):
         with open('look.ini', 'w') as look:
