@@ -4,9 +4,11 @@
 
 #include <cctype>
 #include <ctime>
+#include <filesystem>
 #include <optional>
 #include <set>
 #include <string>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -20,6 +22,7 @@
 #include "display/display.h"
 #include "lib/site/given_names.h"
 #include "lib/site/paths.h"
+#include "lib/text.h"
 
 namespace zorcopy {
 
@@ -124,8 +127,22 @@ static void tell_who_shares_file(const definition& object, const copy_side& sour
     }
 }
 
+// Several objects may have one file.
+static std::set<std::string> files_of_children;
+
+static void give_to_child(const definition& object) {
+    files_of_children.insert(file_to_copy(object.file, object.version));
+    multi_zorcopy(object.name);
+}
+
+static void wait_for_file(const definition& object) {
+    if (!files_of_children.contains(file_to_copy(object.file, object.version))) return;
+    wait_for_zorcopys(true);
+    files_of_children.clear();
+}
+
 static void convert(const definition& object, const definition& old) {
-    if (settings.num_zorcopys > 0) return multi_zorcopy(object.name);
+    if (settings.num_zorcopys > 0) return give_to_child(object);
     mess("%s %s", text_of(tx::object_heading), object.name.c_str());
     flush_log();
     std::optional<copy_side> source = load_obj(old.name, direction::source), destination;
@@ -140,7 +157,7 @@ static void convert(const definition& object, const definition& old) {
 }
 
 static void unload_file(const definition& object) {
-    if (settings.num_zorcopys > 0) return multi_zorcopy(object.name);
+    if (settings.num_zorcopys > 0) return give_to_child(object);
     mess("%s %s", text_of(tx::object_heading), object.name.c_str());
     std::optional<copy_side> source = load_obj(object.name, direction::source);
     if (!source) return;
@@ -174,8 +191,15 @@ static int count_records(const std::string& path) {
     return info.records;
 }
 
-// A new program may have made the new file, empty, before the old one was converted. An old file that was
-// kept after its conversion has no more records than the new one, at first.
+static bool has_changed_later(const std::string& one, const std::string& other) {
+    std::error_code error;
+    const auto changed = std::filesystem::last_write_time(one + ".dat", error),
+               other_changed = std::filesystem::last_write_time(other + ".dat", error);
+    return !error && changed > other_changed;
+}
+
+// A new program may have made the new file, empty, before the old one was converted, or people have gone back
+// to the old one for a while. One that was kept after its conversion has no more records, at first.
 static bool tell_left_records(const definition& object, int dictionary) {
     if (settings.loads() || settings.copy_data_area || object.type != 'I') return false;
     const std::optional<definition> old = find_old_version(object, dictionary);
@@ -183,10 +207,13 @@ static bool tell_left_records(const definition& object, int dictionary) {
     const std::string file = file_to_copy(object.file, object.version),
                       old_file = file_to_copy(old->file, old->version);
     const int count = count_records(file), old_count = count_records(old_file);
-    if (count < 0 || old_count <= count) return false;
+    const bool has_more = old_count > count;
+    if (count < 0 || (!has_more && !has_changed_later(old_file, file))) return false;
     raise_level(level_warning);
-    mess("%s '%s' %s %d %s '%s' %s %d", text_of(tx::file), file.c_str(), text_of(tx::is_there_already), count,
-         text_of(tx::old_version_has), old_file.c_str(), text_of(tx::still_has), old_count);
+    const std::string what = has_more ? text_format("%s %d", text_of(tx::still_has), old_count)
+                                      : text_of(tx::was_changed_later);
+    mess("%s '%s' %s %d %s '%s' %s", text_of(tx::file), file.c_str(), text_of(tx::is_there_already), count,
+         text_of(tx::old_version_has), old_file.c_str(), what.c_str());
     return true;
 }
 
@@ -205,6 +232,7 @@ static bool do_object(const definition& object, int dictionary) {
     troubles.fatal = false;
     if (settings.verbose) mess("%s %s", text_of(tx::now_at), object.name.c_str());
     if (!takes_part(object)) return false;
+    wait_for_file(object);
     const bool is_there = object.is_there();
     if (settings.unloaddata) {
         if (!is_there) return tell_unconverted(object, dictionary);

@@ -69,6 +69,10 @@ check 'one on this machine is unloaded and loaded' "$status$(cmp fivec.dat befor
 run zorcopy -bY ob-two nothing
 says 'a second run' 1 'Nothing to copy for object: ob-two' 'Object not in dictionary: nothing'
 check 'it converts nothing' "$(grep -c '^Object :' zorcopy.log zorcopy.log1 | head -1)" zorcopy.log:0
+touch onea.dat
+run zorcopy -bY ob-one
+says 'an old version that was used again' 1 "'$work/versions/onea' has been changed later"
+touch onec.dat
 
 # What takes a file's place is as open as that was; a new file follows the umask.
 modes() { stat -c %a "$@" | tr '\n' ' '; }
@@ -359,6 +363,13 @@ run zorcopy -bY ob-mine
 says 'other records in it' 1 "-ob-yours' has its records in the same file" "/sharedd' not removed!"
 shared f sh-name f sh-name
 zorcopy -bY ob-mine > messages
+for turn in 1 2 3; do
+    run zorcopy -bx 2 ob-mine ob-yours
+    rm sharedf.dat sharedf.idx
+    run zorcopy -bl 2 ob-mine ob-yours
+    [ $status = 0 ] || break
+done
+check 'two children wait for each other where both have one file' "$status$(files sharedf.dat)" 0sharedf.dat
 shared g sh-name f sh-name moved
 run zorcopy -bY ob-mine ob-yours
 says 'two that part' 1 "-ob-yours' has its records in the same file" "/movedf' = 1"
