@@ -2285,7 +2285,7 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
 // Typed without care, but with the mount that the handbook asks for.
 TEST_F(rights, no_link_among_the_data_leads_root_or_an_operator_elsewhere) {
     const std::string bashrc = "alias ll=ls\n", before = site().run("stat -c '%U %a %s' /etc/passwd");
-    EXPECT_EQ(site().run(site().handbook_commands("installing.md", "echo '/srv/firm") + "echo $?"), "0\n");
+    EXPECT_EQ(site().run(site().handbook_commands("installing.md", "for folder in") + "echo $?"), "0\n");
     site().as("carl", "echo 'alias ll=ls' > ~/.bashrc; rm -f notes.*");
     site().as("ann", "ln -s /etc led; ln -s /etc/passwd led.txt; ln -s ~carl/.bashrc led.csv");
     for (const char* name : {"led.txt", "led/passwd"})
@@ -2298,7 +2298,7 @@ TEST_F(rights, no_link_among_the_data_leads_root_or_an_operator_elsewhere) {
     EXPECT_EQ(site().as("ann", "./led.bob -un"), "ann\n") << "nor does a program lead to its owner's rights";
     // Programs do without links.
     EXPECT_HOLDS(site().as("ann", "zorspl -b 0 noted; zorspl -b 0 read_notes"), open_door);
-    site().run("rm led led.* notes.*; cd /; umount -l \"$TALVEN\"");
+    site().run("rm led led.* notes.*; cd /; umount -l \"$TALVEN\"/batch \"$TALVEN\"/diary \"$TALVEN\"/news \"$TALVEN\"");
 }
 
 TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_has_laid_there) {
