@@ -1,4 +1,5 @@
-// What a calculation shows as. A date and some days are a date, but two dates are so many days apart.
+// What a calculation shows as. A date and some days are a date, but two dates are so many days apart. Half a time
+// is one, but an amount for each hour isn't.
 #pragma once
 
 #include "language/keywords.h"
@@ -6,7 +7,9 @@
 
 class result_type {
   public:
-    explicit result_type(column_type first) : term(first) { note(first); }
+    explicit result_type(column_type first) : term(first), times(first == column_type::time) {
+        note(first);
+    }
 
     void add(word_id operation, column_type operand) {
         note(operand);
@@ -18,16 +21,22 @@ class result_type {
                 dates += sign * counts(term);
                 sign = operation == kw_plus ? 1 : -1;
                 term = operand;
+                has_time |= times > 0;
+                times = operand == column_type::time;
                 break;
             case kw_star:
             case kw_slash:
                 if (counts(operand)) term = operand;
+                if (operand == column_type::time) times += operation == kw_star ? 1 : -1;
                 break;
             case kw_percent: term = column_type::numeric; break;
             default: *this = result_type(operand);  // what is compared starts anew
         }
     }
-    column_type get() const { return dates + sign * counts(term) != 0 ? date : other; }
+    column_type get() const {
+        if (dates + sign * counts(term) != 0) return date;
+        return other == column_type::time && !has_time && times <= 0 ? column_type::numeric : other;
+    }
 
     // Days beside seconds make neither a date nor a moment.
     bool mixes_units() const { return has_days && has_seconds; }
@@ -57,5 +66,7 @@ class result_type {
     column_type term;                                                       // the product read last
     int dates = 0, sign = 1;  // before it: those added, less those taken away
     int date_times = 0;
+    int times;  // that the product multiplies, less those by which it divides
+    bool has_time = false;  // before it
     bool has_days = false, has_seconds = false, has_scaled = false;
 };
