@@ -465,6 +465,7 @@ TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_
 const std::string pets_of_towns = R"(
     OBJECT pets TYPE INDEXED FILE "pets" RECORD pet PIC 99 town END-RECORD KEY pet UNIQUE KEY town
     OBJECT others LIKE pets NO-JOINS
+    OBJECT all-pets LIKE pets
     PROCEDURE main
         OPEN pets CREATE  SET town = "a"
         FOR pet = 1 TO 4 INSERT pets END-FOR
@@ -473,12 +474,17 @@ const std::string pets_of_towns = R"(
 
 TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it_is_found) {
     const std::string by_key = "PRIMARY pets ON INDEX 2 ", sorted = "SELECT * FROM pets ORDER BY town ",
-                      list = "REVIEW OCCURS 3 ";
+                      list = "REVIEW OCCURS 3 ", anew = "GET all-pets KEY IS 4 RE-SELECT";
     const struct {
         std::string screen, refresh, shown;
-    } cases[] = {{by_key, "REFRESH DATA", "at 3b"},   {by_key, "REFRESH REVIEW", "at 3b"},
-                 {sorted, "REFRESH DATA", "at 1b"},   {by_key + list, "REFRESH REVIEW", "at 3b"},
-                 {by_key + list, "REFRESH", "at 3b"}, {sorted + list, "REFRESH REVIEW", "at 2b"}};
+    } cases[] = {{by_key, "REFRESH DATA", "at 3b"},
+                 {by_key, "REFRESH REVIEW", "at 3b"},
+                 {sorted, "REFRESH DATA", "at 1b"},
+                 {by_key + list, "REFRESH REVIEW", "at 3b"},
+                 {by_key + list, "REFRESH", "at 3b"},
+                 {sorted + list, "REFRESH REVIEW", "at 2b"},
+                 {by_key, anew, "at 3b"},
+                 {by_key + list, anew, "at 3b"}};
     for (const auto& [screen, refresh, shown] : cases) {
         SCOPED_TRACE(screen + refresh);
         const customers shop(0, pets_of_towns + R"(

@@ -222,8 +222,7 @@ void forget_entered(step_record& step) {
 }
 
 void give_back_reads(step_record& step) {
-    const bool is_kept = !step.row.fields.empty() && !scr->selection->has(sel_no_row_yet);
-    if (!is_kept || is_led_away(step)) return;
+    if (step.row.fields.empty() || is_led_away(step)) return;
     step.keeper.put_back();
     if (!is_unused_or_undone(step.own.place)) renew_fields(step);
 }
