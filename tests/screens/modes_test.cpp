@@ -714,6 +714,7 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
     press(user, down + down, "town40");
     expect_nothing_behind("ry\r");
     press(user, "25\r", "town30");
+    user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
     leave(user);
 }
 

@@ -258,7 +258,10 @@ step_end get_mode(op_link routine, bool fill) {
     show_modes(routine);
     if (_batched && must_backout == 0) miscerror("Screen mode entry in batch queue");
     for (bool only_moved = false;;) {
-        if (ref_rev) redraw_rows(routine);
+        if (ref_rev) {
+            redraw_rows(routine);
+            mark_current_mode(routine, false);  // where the cursor belongs
+        }
         if (!only_moved) refresh_states(routine);
         const int key = next_key();
         if (key == di_key_cancel) {
