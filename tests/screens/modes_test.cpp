@@ -474,7 +474,8 @@ const std::string pets_of_towns = R"(
 
 TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it_is_found) {
     const std::string by_key = "PRIMARY pets ON INDEX 2 ", sorted = "SELECT * FROM pets ORDER BY town ",
-                      list = "REVIEW OCCURS 3 ", anew = "GET all-pets KEY IS 4 RE-SELECT";
+                      without_key = "SELECT * FROM pets ORDER BY town, pet ", list = "REVIEW OCCURS 3 ",
+                      anew = "GET all-pets KEY IS 4 RE-SELECT";
     const struct {
         std::string screen, refresh, shown;
     } cases[] = {{by_key, "REFRESH DATA", "at 3b"},
@@ -484,7 +485,9 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
                  {by_key + list, "REFRESH", "at 3b"},
                  {sorted + list, "REFRESH REVIEW", "at 2b"},
                  {by_key, anew, "at 3b"},
-                 {by_key + list, anew, "at 3b"}};
+                 {by_key + list, anew, "at 3b"},
+                 {without_key, "DO card correct", "at 1c"},
+                 {without_key, "DO card correct REFRESH DATA", "at 1c"}};
     for (const auto& [screen, refresh, shown] : cases) {
         SCOPED_TRACE(screen + refresh);
         const customers shop(0, pets_of_towns + R"(
@@ -499,7 +502,9 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
                     END-IF
                     IF SCREEN-MODE = look DISPLAY concat("at ", str(pet), town) @ 10,5 END-IF
                 END-CONFIRM
-            END-SCREEN)");
+            END-SCREEN
+            SCREEN card WINDOW @ 12,5 TO @ 18,60 PRIMARY pets
+            DETAIL SET town = "c" CONFIRM AUTO END-CONFIRM END-SCREEN)");
         terminal user = shop.start();
         press(user, "", "Look");
         press(user, up + "ml", shown);

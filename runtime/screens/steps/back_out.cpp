@@ -233,7 +233,7 @@ void follow_record(op_link routine) {
     if (!was_updated || !scr->selection || !scr->selection->has(sel_rowid_mode) ||
         (table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
         return;
-    if (sel_may_have_moved(scr->selection) && reread_row(routine, false)) sel_find(scr->selection);
+    if (sel_may_have_moved(scr->selection) && reread_row(routine, false)) sel_find_again(scr->selection);
 }
 
 // --- the review area ---
