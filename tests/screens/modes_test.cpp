@@ -475,7 +475,7 @@ const std::string pets_of_towns = R"(
 TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it_is_found) {
     const std::string by_key = "PRIMARY pets ON INDEX 2 ", sorted = "SELECT * FROM pets ORDER BY town ",
                       without_key = "SELECT * FROM pets ORDER BY town, pet ", list = "REVIEW OCCURS 3 ",
-                      anew = "GET all-pets KEY IS 4 RE-SELECT";
+                      anew = "GET all-pets KEY IS 4 RE-SELECT", none = "You are not positioned";
     const struct {
         std::string screen, refresh, shown;
     } cases[] = {{by_key, "REFRESH DATA", "at 3b"},
@@ -487,7 +487,8 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
                  {by_key, anew, "at 3b"},
                  {by_key + list, anew, "at 3b"},
                  {without_key, "DO card correct", "at 1c"},
-                 {without_key, "DO card correct REFRESH DATA", "at 1c"}};
+                 {without_key, "DO card correct REFRESH DATA", "at 1c"},
+                 {by_key, "DELETE others REFRESH REVIEW REFRESH DATA", none}};
     for (const auto& [screen, refresh, shown] : cases) {
         SCOPED_TRACE(screen + refresh);
         const customers shop(0, pets_of_towns + R"(
@@ -508,6 +509,7 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
         terminal user = shop.start();
         press(user, "", "Look");
         press(user, up + "ml", shown);
+        if (shown == none) user.type(enter);
         leave(user);
     }
 }

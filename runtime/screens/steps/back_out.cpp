@@ -253,12 +253,16 @@ void redraw_rows(op_link routine) {
     const bool asked = std::exchange(ref_rev, 0) != 0;
     if (!scr->selection) return;
     const bool selected_anew = scr->selection->has(sel_no_row_yet);
+    if (!selected_anew && !has_review(routine)) {
+        if (has_current_row(routine)) show_current_record(routine);
+        return;
+    }
     const bool found = !asked || sel_find_again(scr->selection) == 0;
     if (!found && selected_anew)
         pos_at_start(routine, false);
     else if (has_review(routine))
         show_page(routine, scr->review_line);
-    else if (selected_anew)
+    else
         show_row(routine);
 }
 
