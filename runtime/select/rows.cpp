@@ -85,9 +85,10 @@ void push_sel_field(std::uint32_t record, std::uint32_t subscript) {
     pushfld(value, item.field.desc, item.field.type);
 }
 
-bool sel_cmp_field(sel_state* select, std::uint32_t record, const std::uint8_t* value) {
+std::span<const std::uint8_t> sel_item_value(sel_state* select, std::uint32_t record) {
     curr_sh = select;
-    return std::memcmp(sel_item_value(record), value, current_item(record).field.width()) != 0;
+    sel_item& item = current_item(record);
+    return {value_of(item), static_cast<std::size_t>(item.field.width())};
 }
 
 // --- into the fields

@@ -110,8 +110,7 @@ void sel_hold_row(sel_state* select);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
 std::vector<row_record> sel_row_records(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);
-// Whether `value` differs from the item's in the row.
-bool sel_cmp_field(sel_state* select, std::uint32_t item, const std::uint8_t* value);
+std::span<const std::uint8_t> sel_item_value(sel_state* select, std::uint32_t item);  // in the row
 
 // For the evaluator: columns of the current select's row, and aggregates.
 const std::uint8_t* sel_item_value(std::uint32_t item);

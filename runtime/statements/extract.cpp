@@ -4,8 +4,8 @@
 // The next record is read into `altrec` while the one before is still current, so that the sections behind a
 // group see the group's last record. The loop compares records as it has read them: what the program's fields
 // hold by then says nothing.
-#include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -18,6 +18,7 @@
 #include "runtime/program/signals.h"
 #include "runtime/select/row_keeper.h"
 #include "runtime/statements/get_position.h"
+#include "runtime/statements/loop_groups.h"
 #include "runtime/statements/loop_result.h"
 #include "runtime/statements/statements.h"
 #include "runtime/statements/typed_values.h"
@@ -42,7 +43,7 @@ struct extraction {
     running_loop loop;
     const field_choice* selected = nullptr;  // as the loop reads: a GET in the body may have chosen others
     row_keeper keeper;
-    std::vector<op_link> groups_done, changed;  // groups and fields, since a record was processed last
+    loop_groups groups;
     row_id processed_rowid{};
     record_buffer at_start;   // what was current before the statement
     record_buffer processed;  // the last record that has passed the conditions; before the first, the key
@@ -73,7 +74,11 @@ extraction::extraction(op_link record)
       after(table_get(record, extract_rec::after)),
       detail(table_get(record, extract_rec::detail)),
       object(object_at(spec.object)),
-      next_record(spec) {
+      next_record(spec),
+      groups(before, after, [this](op_link item) {
+          const object_field& field = field_in(object, item);
+          return std::span(read + field.offset, static_cast<std::size_t>(field.width()));
+      }) {
     next_record.flags |= index_spec::look_up;
     next_record.flags &= ~index_spec::lock;
     next_record.values = 0;
@@ -168,35 +173,12 @@ static bool next_record(extraction& run) {
 
 // --- groups
 
-// What has changed stays so up to the next record that is processed: a group that has ended begins anew, also
-// where its section has put that record into it.
-static bool is_changed(extraction& run, op_link group) {
-    bool any = false;
-    for (const auto entry :
-         table_list(prg->table, table_get(group, extract_group_rec::fields), list_rec::next)) {
-        const op_link item = table_get(entry, list_rec::item);
-        const object_field& field = field_in(run.object, item);
-        if (std::ranges::find(run.changed, item) == run.changed.end()) {
-            if (std::memcmp(run.processed + field.offset, run.read + field.offset, field.width()) == 0)
-                continue;
-            run.changed.push_back(item);
-        }
-        any = true;
-    }
-    return any;
-}
-
-// Runs the groups that end or begin between the record processed last and the one read, or all.
-static walk_stop run_groups(extraction& run, op_link group, bool all) {
+static walk_stop run_sections(extraction& run, const std::vector<op_link>& groups) {
     walk_stop result = walk_ended;
-    for (; group != 0; group = table_get(group, extract_group_rec::next)) {
-        if (!all && !is_changed(run, group)) continue;
-        if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
-        run.groups_done.push_back(group);  // also one that a CONTINUE leaves out
-        if (result != walk_ended) continue;
+    for (const op_link group : groups) {
+        if (result != walk_ended) break;
         leave_other_record(run.object);
         result = run_section(run.keeper, table_get(group, extract_group_rec::statements));
-        if (result != walk_ended && step_after(result) != loop_step::next_record) break;
     }
     return result;
 }
@@ -236,23 +218,22 @@ static walk_stop process_record(extraction& run) {
     } else {
         // There is no current record for these sections: the last one read is already beyond the group.
         run.object.o_flags |= ob_extracted;
-        const std::size_t done = run.groups_done.size();
-        const walk_stop result = run_groups(run, run.after, false);
+        const auto ended = run.groups.take_changed(run.after);
+        const walk_stop result = run_sections(run, ended);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) {
             go_back_to_group(run);
             return result;
         }
         run.object.o_flags &= ~std::uint32_t{ob_extracted};
-        if (run.groups_done.size() != done && !stand_on_record(run)) return walk_ended;
+        if (!ended.empty() && !stand_on_record(run)) return walk_ended;
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
     run.keeper.show_records({{&run.object, run.loop.shown}});
     run.keeper.show_row([&] { run.put_record(run.read); });
-    const walk_stop result = run_groups(run, run.before, first);
+    const walk_stop result = run_sections(run, run.groups.take_changed(run.before, first));
     std::memcpy(run.processed, run.read, run.size());
-    run.groups_done.clear();
-    run.changed.clear();
+    run.groups.show_row();
     if (result != walk_ended) return result;
     leave_other_record(run.object);
     return run_section(run.keeper, run.detail);
@@ -260,7 +241,7 @@ static walk_stop process_record(extraction& run) {
 
 static walk_stop finish_groups(extraction& run) {
     run.object.o_flags |= ob_extracted;
-    const walk_stop result = run_groups(run, run.after, true);
+    const walk_stop result = run_sections(run, run.groups.take_changed(run.after, true));
     const loop_step step = step_after(result);
     if (step == loop_step::go_on || step == loop_step::next_record)
         run.make_current(run.read);
