@@ -7,7 +7,6 @@
 #include <cstring>
 #include <span>
 #include <utility>
-#include <vector>
 
 #include "dbaccess/passed_records.h"
 #include "dbaccess/running_loops.h"
@@ -173,7 +172,7 @@ static bool next_record(extraction& run) {
 
 // --- groups
 
-static walk_stop run_sections(extraction& run, const std::vector<op_link>& groups) {
+static walk_stop run_sections(extraction& run, std::span<const op_link> groups) {
     walk_stop result = walk_ended;
     for (const op_link group : groups) {
         if (result != walk_ended) break;
@@ -218,7 +217,7 @@ static walk_stop process_record(extraction& run) {
     } else {
         // There is no current record for these sections: the last one read is already beyond the group.
         run.object.o_flags |= ob_extracted;
-        const auto ended = run.groups.take_changed(run.after);
+        const auto ended = run.groups.take_ended();
         const walk_stop result = run_sections(run, ended);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) {
@@ -231,7 +230,7 @@ static walk_stop process_record(extraction& run) {
     run.loop.shown = run.processed_rowid = run.loop.rowid;
     run.keeper.show_records({{&run.object, run.loop.shown}});
     run.keeper.show_row([&] { run.put_record(run.read); });
-    const walk_stop result = run_sections(run, run.groups.take_changed(run.before, first));
+    const walk_stop result = run_sections(run, run.groups.take_begun(first));
     std::memcpy(run.processed, run.read, run.size());
     run.groups.show_row();
     if (result != walk_ended) return result;
@@ -241,7 +240,7 @@ static walk_stop process_record(extraction& run) {
 
 static walk_stop finish_groups(extraction& run) {
     run.object.o_flags |= ob_extracted;
-    const walk_stop result = run_sections(run, run.groups.take_changed(run.after, true));
+    const walk_stop result = run_sections(run, run.groups.take_ended(true));
     const loop_step step = step_after(result);
     if (step == loop_step::go_on || step == loop_step::next_record)
         run.make_current(run.read);

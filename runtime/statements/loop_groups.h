@@ -16,23 +16,32 @@ class loop_groups {
 
     loop_groups(op_link before, op_link after, value_in_row value_of);
 
-    // Those in the list that differ from the row shown last, or all, but none a second time before the next
-    // row is shown: another one may have to be read in the place of that which was to come. What has changed
-    // stays so until then: a group that has ended begins anew, also where its section has put that row into
-    // it.
-    std::vector<op_link> take_changed(op_link groups, bool all = false);
-    void show_row();  // behind the groups that begin with it
+    // Those that differ from the row shown last, or all, but none a second time before the next row is shown:
+    // another one may have to be read in the place of that which was to come. What has changed stays so until
+    // then: a group that has ended begins anew, also where its section has put that row into it.
+    // The list is good until the next call.
+    std::span<const op_link> take_ended(bool all = false);
+    std::span<const op_link> take_begun(bool all = false);  // of the same row
+    void show_row();                                        // behind the sections in front of it
 
   private:
     struct watched_field {
         op_link item;
-        std::vector<std::uint8_t> shown;
-        bool changed;
+        std::vector<std::uint8_t> shown{};
+        enum { unknown, same, changed } state = changed;
     };
-    watched_field* find(op_link item);
-    bool has_changed(op_link group);
+    struct group {
+        op_link record;
+        std::vector<std::size_t> fields{};
+        bool taken = false;
+    };
+    std::vector<group> read_groups(op_link first);
+    std::size_t watch(op_link item);
+    bool has_changed(const group& of);
+    std::span<const op_link> take(std::vector<group>& groups, bool all);
 
     value_in_row value;
     std::vector<watched_field> fields;
+    std::vector<group> before, after;
     std::vector<op_link> taken;
 };

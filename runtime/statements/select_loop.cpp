@@ -1,7 +1,7 @@
 // The SELECT loop runs its sections over the rows of a selection, with groups that begin and end where their
 // items change.
+#include <span>
 #include <utility>
-#include <vector>
 
 #include "dbaccess/record_layer.h"
 #include "runtime/select/select.h"
@@ -37,7 +37,7 @@ struct row_loop {
         for (const sel_object* const object : selection->objects) leave_other_record(*object->info);
         return run_section(keeper, statements);
     }
-    walk_stop run_sections(const std::vector<op_link>& of_groups) {
+    walk_stop run_sections(std::span<const op_link> of_groups) {
         walk_stop result = walk_ended;
         for (const op_link group : of_groups) {
             if (result == walk_ended) result = run_next_section(table_get(group, sel_group_rec::statements));
@@ -61,7 +61,7 @@ struct row_loop {
     }
     // The sections behind a group, while the file has moved on already. When the loop ends with them,
     // the object may stand on another record than the fields show.
-    walk_stop end_groups(const std::vector<op_link>& ended, bool all) {
+    walk_stop end_groups(std::span<const op_link> ended, bool all) {
         sel_flag_nocurr(selection);
         const walk_stop result = run_sections(ended);
         const loop_step step = step_after(result);
@@ -83,7 +83,7 @@ struct row_loop {
 // One row: the groups that end before it, those that begin with it, and the body.
 static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_link after, bool first) {
     while (!first && after != 0) {
-        const auto ended = loop.groups.take_changed(after);
+        const auto ended = loop.groups.take_ended();
         const walk_stop result = loop.end_groups(ended, false);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
@@ -95,7 +95,7 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
     if ((before | after) != 0) loop.keeper.show_records(sel_row_records(loop.selection));
     loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
     loop.add_up(after, false);
-    walk_stop result = loop.run_sections(loop.groups.take_changed(before, first));
+    walk_stop result = loop.run_sections(loop.groups.take_begun(first));
     loop.groups.show_row();
     if (result == walk_ended)
         result = before != 0 ? loop.run_next_section(detail) : run_section(loop.keeper, detail);
@@ -127,7 +127,7 @@ walk_stop select_loop(op_link select, op_link detail, op_link before, op_link af
         if (stops_loops(step)) return result;
     }
     if (!any_row) return walk_ended;
-    const walk_stop result = loop.end_groups(loop.groups.take_changed(after, true), true);
+    const walk_stop result = loop.end_groups(loop.groups.take_ended(true), true);
     typed.put_back();
     return step_after(result) == loop_step::leave ? result : walk_ended;
 }
