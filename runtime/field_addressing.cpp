@@ -105,7 +105,7 @@ void join_field(op_link field, op_link object) {
 }
 
 void note_stored_fields(object_info& object, op_link fields) {
-    if (!row_keeper::is_needed()) return;
+    if (!row_keeper::notes_assignments()) return;
     const field_choice* const listed = fields != 0 ? &chosen_fields(object, fields) : object.selected;
     std::vector<const std::uint8_t*> places;
     for (const object_field& field : object.layout.fields)
