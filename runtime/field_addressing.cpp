@@ -213,6 +213,14 @@ void put_back(object_info& object, const record_image& image) {
     copy_put_back(object);
 }
 
+void count_as_read(object_info& object, const record_image& before) {
+    const std::vector<std::uint8_t> now = image_of_fields(object).values;
+    put_back(object, before);
+    row_keeper::note_read(object.record(), now.size(), now.data());
+    std::ranges::copy(now, object.record());
+    copyout(object);
+}
+
 void copyout_fl(object_info& object, op_link fields) {
     if (fields == 0) return copyout(object);
     if (object.layout.flags & object_rec::no_joins) return;

@@ -53,6 +53,8 @@ void put_back(object_info& object, const record_image& image);
 // The same in parts, and behind the last one the other records' copies.
 void put_back_part(object_info& object, const record_image& image, int offset, std::size_t size);
 void copy_put_back(object_info& object);
+// What has come into the fields since then is another record's: to the loops around it is one more read.
+void count_as_read(object_info& object, const record_image& before);
 
 // The first key part whose value its field can't hold, such as "B-1000" in five characters: no record has
 // that key.

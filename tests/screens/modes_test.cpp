@@ -446,20 +446,24 @@ TEST(modes, keep_the_records_number_when_a_line_in_its_list_gets_another_one) {
 }
 
 TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_record_behind_it) {
-    const customers shop(1, R"(
-        PROCEDURE main
-            SELECT * FROM cust FOR UPDATE
-            BEFORE code DO cust-form correct ONCE
-            DETAIL SET credit = 7 UPDATE cust
-            END-SELECT
-        END-PROCEDURE
-        SCREEN cust-form PRIMARY cust ALLOW correct DETAIL )" +
-                                fields + asks + " END-SCREEN");
-    terminal user = shop.start();
-    press(user, "\rnew\r\r", question);
-    user.type("y\r");
-    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-    EXPECT_EQ(shop.stored(), " 10 new       7\n");
+    for (const std::string object : {"cust", "all-cust"}) {
+        SCOPED_TRACE(object);
+        const customers shop(1, R"(
+            OBJECT all-cust LIKE cust
+            PROCEDURE main
+                SELECT * FROM cust FOR UPDATE
+                BEFORE code DO cust-form correct ONCE
+                DETAIL SET credit += 2 UPDATE cust
+                END-SELECT
+            END-PROCEDURE
+            SCREEN cust-form PRIMARY )" +
+                                    object + " ALLOW correct DETAIL " + fields + asks + " END-SCREEN");
+        terminal user = shop.start();
+        press(user, "\rnew\r7\r", question);
+        user.type("y\r");
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), " 10 new       9\n");
+    }
 }
 
 const std::string pets_of_towns = R"(
@@ -555,6 +559,63 @@ TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one)
     user.type("t");
     EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
     EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n 30 town30    5\n");
+}
+
+TEST(modes, leave_the_caller_its_record_when_a_screen_that_it_calls_enters_another_one) {
+    const std::string list = "REVIEW OCCURS 3 REVIEW-FROM-START ", take = "y\r" + cancel;
+    const std::string cancelled = "e40\rnew\r" + cancel, stored = "e40\rnew\r9\r";
+    const struct {
+        std::string caller, window, typed, question, answer, added;
+    } cases[] = {{"", "", "n40\rnew\r9\r", question, take, " 40 new       9\n"},
+                 {"", list, cancelled, "Really cancel entry?", "y" + cancel, ""},
+                 {list, "", cancelled, "Really cancel entry?", "y" + cancel, ""},
+                 {"", "", stored, question, take + cancel, " 40 new       9\n"},
+                 {list, list, "d40\rnew\r9\r", question, take, " 40 new       9\n"}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.caller + "/" + test.window + testing::PrintToString(test.typed));
+        const customers shop(3, R"(
+            OBJECT all-cust LIKE cust
+            MODE look PROMPT "Look" CURRENT MODE trust PROMPT "Trust" CURRENT PERFORM more
+            PROCEDURE more SET credit += 1 UPDATE cust END-PROCEDURE
+            MODE anew PROMPT "New" ENTRY-ONCE PERFORM adds PROCEDURE adds INSERT all-cust END-PROCEDURE
+            SCREEN main PRIMARY cust )" +
+                                    test.caller +
+                                    R"( ALLOW look trust search
+            DETAIL ACCEPT code @ 2,10 ACCEPT town @ 2,20
+                CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = look DO others END-IF END-CONFIRM
+            END-SCREEN
+            SCREEN others WINDOW @ 8,1 TO @ 18,60 PRIMARY all-cust )" +
+                                    test.window + R"(ALLOW entry duplicate search anew
+            DETAIL ACCEPT code @ 10,10 ACCEPT town @ 10,20 ACCEPT credit @ 10,30 CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        press(user, down + "l", "Duplicate");
+        press(user, test.typed, test.question);
+        user.type(test.answer);
+        user.wait_until_gone("Duplicate");
+        user.type("t" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    6\n 30 town30    5\n" + test.added);
+    }
+}
+
+TEST(modes, leave_a_loop_its_record_when_a_form_that_it_calls_enters_a_new_one) {
+    const customers shop(2, R"(
+        OBJECT all-cust LIKE cust
+        PROCEDURE main
+            EXTRACT cust WHERE code = 10
+            DETAIL DO new-one entry ONCE
+            AFTER code GET all-cust KEY IS code LOCK SET credit = 7 UPDATE all-cust
+            END-EXTRACT
+        END-PROCEDURE
+        SCREEN new-one PRIMARY all-cust DETAIL )" +
+                                fields + asks + " END-SCREEN");
+    terminal user = shop.start();
+    press(user, "30\rnew\r9\r", question);
+    user.type("y\r");
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n 30 new       9\n");
 }
 
 TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {

@@ -225,11 +225,7 @@ static find_outcome seek_by_key(op_link routine, given_parts& given) {
     if (!object) return ask_for_key(routine, given);
     const record_image before = image_of_fields(*object);
     const find_outcome outcome = ask_for_key(routine, given);
-    const std::vector<std::uint8_t> typed = image_of_fields(*object).values;
-    put_back(*object, before);
-    row_keeper::note_read(object->record(), typed.size(), typed.data());
-    std::ranges::copy(typed, object->record());
-    copyout(*object);
+    count_as_read(*object, before);
     return outcome;
 }
 

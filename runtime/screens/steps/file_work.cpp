@@ -72,6 +72,7 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     object_info* const object = primary_object(routine);
     if (!object) return;
     step_record* const step = step_about(*object);
+    if (step && !(scr->flags & frame_stored)) count_entered_as_read(*step);
     if (step) return_to_own_record(*step, false);  // nobody waits for a lock to give it up
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
         if (reread_row(routine, false)) {
@@ -207,6 +208,8 @@ bool proc_file(op_link routine, int mode_flags) {
         note_stored_record(object_at(object), mode_flags);
         if (only_enters(mode_flags) && is_page_of(running_step->outer))
             running_step->outer->pages.stored.push_back(running_step->own);
+    } else if (object != 0 && only_enters(mode_flags)) {
+        count_entered_as_read(*running_step);  // the program's own INSERT follows
     }
     scr->flags |= frame_stored;
     if (fields_found.frame == scr) fields_found = {};

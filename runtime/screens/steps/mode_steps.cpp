@@ -252,6 +252,7 @@ bool stays_in_entry(op_link routine) {
 static walk_stop enter_fields(mode_step& step, walk_stop stop) {
     step.met_input = true;
     if (step.kind() == 0) return walk_stop(step.confirm);
+    note_found_fields(step.record);
     const walk_stop next = take_fields(step, stop);
     note_left_fields();  // as their VALIDATIONS have made them
     if (next != backed_out) return run_statements(step, next.operation());

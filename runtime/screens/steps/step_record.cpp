@@ -28,6 +28,14 @@ step_record* step_about(const object_info& object) {
 void note_start_of_step(step_record& step, object_info& object) {
     step.begun = step.own = seen_now(object);
     step.left.assign(object.record(), object.record() + object.layout.record_size);
+    step.found = {};
+    note_found_fields(step);
+}
+
+void note_found_fields(step_record& step) {
+    const object_info* const object = step.own.place.object;
+    if (object && (step.mode_flags & input_modes) && step.found.values.empty() && row_keeper::is_needed())
+        step.found = image_of_fields(*object);
 }
 
 void note_left_fields() {
@@ -67,28 +75,28 @@ void note_move_in_list(object_info& object) {
     if (step_record* const step = step_about(object)) step->own.place.changes |= ob_moved;
 }
 
-// A form that has called the list of its record's lines keeps its number, though the user has given it
-// another one in a line: for the screens and loops around this one, the fields hold another record, as if it
-// were read.
-static void note_as_read(const step_record& step, object_info& object, const seen_record& before) {
-    if (before.values.empty() || !row_keeper::is_needed() || selected_fields() != 0) return;
+void count_entered_as_read(step_record& step) {
+    if (!step.found.values.empty()) count_as_read(*step.own.place.object, std::exchange(step.found, {}));
+}
+
+// What is corrected here may be the very record of a screen around this one, or of a loop over the same file,
+// which stores it, too.
+static bool is_shown_around(const step_record& step, const object_info& object) {
     for (const step_record* outer = step.outer; outer; outer = outer->outer)
-        if (outer->own.place.object == &object && outer->own.place.rowid == before.place.rowid) return;
-    // A loop that stands on this very record may store it in its next section.
-    for (const running_loop* loop = object.loop; loop; loop = loop->outer)
-        if (stands_on_row(object, *loop)) return;
-    const record_image stored = image_of_fields(object);
-    put_back(object, {before.values, before.notes});
-    put_into_fields(object, stored.values);
+        if (outer->own.place.object == &object && outer->own.place.rowid == step.own.place.rowid) return true;
+    for (const object_info& other : oi_tab)
+        for (const running_loop* loop = other.loop; loop; loop = loop->outer)
+            if (stands_on_row(object, *loop) && file_identity(other) == file_identity(object)) return true;
+    return false;
 }
 
 void note_stored_record(object_info& object, int mode_flags) {
     step_record* const step = step_about(object);
     if (!step) return;
     const bool is_removed = mode_flags & mode_rec::remove;
+    const bool is_new = only_enters(mode_flags) || (mode_flags & mode_rec::duplicate);
+    if (is_new || !is_shown_around(*step, object)) count_entered_as_read(*step);
     const seen_record before = std::move(step->own);
-    if (!is_removed && !only_enters(mode_flags) && !(mode_flags & mode_rec::duplicate))
-        note_as_read(*step, object, before);
     step->own = seen_now(object);
     if (is_removed) object.known = step->own.values = before.values;  // its place
 }

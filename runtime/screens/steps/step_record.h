@@ -33,6 +33,7 @@ struct step_record {
     seen_record begun{};                      // where the step has begun
     seen_record own{};                        // the same, or what it has stored or shown since
     std::vector<std::uint8_t> left{};         // what the fields held when the user left them last
+    record_image found{};                     // and before he entered anything; empty outside of loops
     bool is_undone = false;                   // the step, by a roll-back
     bool owes_mode = false;                   // a page has left it what the mode performs
     const std::uint8_t* page_call = nullptr;  // the DO with SAME that runs a further page of its record
@@ -50,6 +51,7 @@ inline bool is_page_of(const step_record* step) {
 step_record* step_about(const object_info& object);
 
 void note_start_of_step(step_record& step, object_info& object);
+void note_found_fields(step_record& step);
 void note_left_fields();
 // That the user has gone back to a field of a new record's first page.
 void note_way_back();
@@ -73,6 +75,8 @@ void keep_own_record();
 // From now on the fields keep the record, whatever is read: with what others have stored there, and with what
 // the program has assigned. They do so until it has led the user to another one.
 void keep_fields(step_record& step);
+// What the user has entered is his record's, or was given up: the loops and steps around have no part in it.
+void count_entered_as_read(step_record& step);
 // The record was read again in place of what the user has entered there.
 void forget_entered(step_record& step);
 void give_back_reads(step_record& step);
