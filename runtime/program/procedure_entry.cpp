@@ -51,7 +51,9 @@ static void show_only(op_link routine) {
 static void run_routine(op_link routine, const call_settings& how) {
     mode_list(routine, how.flags, how.modes);
     if (scr->modes.empty()) return show_only(routine);
-    if (const op_link before = table_get(routine, screen_rec::s_before)) {
+    const op_link before = table_get(routine, screen_rec::s_before);
+    const scoped_value found(fields_at_call, before ? fields_of_caller(routine) : callers_fields());
+    if (before) {
         show_prompts_ex(routine, before);
         if (proc_group(routine, before, mode_rec::entry) != walk_ended) return;
         if (std::exchange(sub_screen, 0)) return;  // the rest, such as a check of a password, hasn't run

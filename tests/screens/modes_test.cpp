@@ -618,6 +618,37 @@ TEST(modes, leave_a_loop_its_record_when_a_form_that_it_calls_enters_a_new_one) 
     EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n 30 new       9\n");
 }
 
+TEST(modes, leave_the_callers_fields_alone_when_a_screen_without_a_record_gets_none) {
+    const struct {
+        std::string call, screen, typed;
+    } cases[] = {{"DO new-one entry ONCE", "BEFORE GET town FROM all-cust KEY IS 20 ", ""},
+                 {"DO new-one", "WHERE code > 90 REVIEW OCCURS 3 ALLOW entry search ", "e95\r"}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.call);
+        const customers shop(2, R"(
+            OBJECT all-cust LIKE cust
+            MODE add PROMPT "Add" CURRENT LOCK PERFORM adds
+            PROCEDURE adds )" + test.call +
+                                    R"( SET credit = 7  UPDATE cust NO-WARNINGS END-PROCEDURE
+            SCREEN main PRIMARY cust ALLOW search add
+            DETAIL ACCEPT town @ 2,10 CONFIRM AUTO END-CONFIRM END-SCREEN
+            SCREEN new-one WINDOW @ 8,1 TO @ 18,60 PRIMARY all-cust )" +
+                                    test.screen + R"(
+            DETAIL DISPLAY "Code" @ 9,10 ACCEPT code @ 10,10 ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Add");
+        press(user, "a", "Code");
+        if (!test.typed.empty()) {
+            press(user, test.typed + cancel, "Really cancel entry?");
+            user.type("y");
+        }
+        user.type(cancel);
+        user.wait_until_gone("Code");
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n");
+    }
+}
+
 TEST(modes, store_what_was_typed_after_loops_over_the_file_unless_these_were_look_ups) {
     const std::string reads = R"(
         IF town = "as10"

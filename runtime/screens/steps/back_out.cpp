@@ -146,16 +146,26 @@ static bool has_found_fields() {
     return fields_found.frame == scr;
 }
 
+static bool is_for_new_record() {
+    return scr->own_modes.size() == 1;
+}
+
+callers_fields fields_of_caller(op_link routine) {
+    const object_info* const object = primary_object(routine);
+    if (!object || !is_for_new_record() || !only_enters(scr->own_modes.front().flags)) return {};
+    return {scr, image_of_fields(*object)};
+}
+
 callers_fields fields_before_entry(op_link routine) {
     object_info* const object = primary_object(routine);
-    const bool is_for_new_record =
-        object && scr->selection && scr->own_modes.size() == 1 && !has_current_row(routine);
-    if (!is_for_new_record) return {};
+    if (!object || !scr->selection || has_current_row(routine)) return {};
+    if (fields_at_call.frame == scr) return std::exchange(fields_at_call, {});
     return {scr, image_of_fields(*object)};
 }
 
 void put_back_fields_found(op_link routine) {
-    if (has_found_fields()) put_back(*primary_object(routine), fields_found.image);
+    if (has_found_fields() && (is_for_new_record() || !has_current_row(routine)))
+        put_back(*primary_object(routine), fields_found.image);
 }
 
 // Where they send the user back to a field, he goes on with what he has entered, not with what they have
@@ -218,7 +228,7 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     if (is_led) {
         if (has_found_fields()) fields_found = {};
         show_where_led(routine);
-    } else if (has_found_fields()) {
+    } else if (has_found_fields() && is_for_new_record()) {
         clr_data(routine, 1);
     } else if (!(mode_flags & mode_rec::correct) ||
                (!(mode_flags & mode_rec::process) && has_current_row(routine))) {
