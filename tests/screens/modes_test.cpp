@@ -518,6 +518,24 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
     }
 }
 
+TEST(modes, go_on_behind_a_record_that_a_correction_has_moved_out_of_the_selection) {
+    const std::string move = down + "c\rb\r";
+    for (const auto& [list, keys] :
+         {std::pair{"", move + down}, {"REVIEW OCCURS 4 REVIEW-FROM-START", move}}) {
+        SCOPED_TRACE(list);
+        const customers shop(0, pets_of_towns + R"(
+            MODE look PROMPT "Look" CURRENT PERFORM tell
+            SCREEN pet-form PRIMARY pets ON INDEX 2 SAME town ALLOW search correct look )" +
+                                    list + R"(
+            DETAIL ACCEPT pet @ 4,10 ACCEPT town @ 4,20 END-SCREEN
+            PROCEDURE tell DISPLAY concat("at ", str(pet), town) @ 10,5 END-PROCEDURE)");
+        terminal user = shop.start();
+        press(user, "", "Look");
+        press(user, keys + "l", "at 3a");
+        leave(user);
+    }
+}
+
 TEST(modes, show_the_record_marked_in_a_window_from_whose_list_another_one_has_been_moved) {
     const customers shop(0, pets_of_towns + R"(
         MODE whole PROMPT "Whole" CURRENT
@@ -535,7 +553,7 @@ TEST(modes, show_the_record_marked_in_a_window_from_whose_list_another_one_has_b
     press(user, "y\r", "Correct");
     user.type(cancel);
     user.wait_until_gone("Correct");
-    EXPECT_EQ(user.line(1), "          4        a") << user.screen();
+    EXPECT_EQ(user.line(1), "          3        a") << user.screen();
     leave(user);
 }
 

@@ -237,13 +237,25 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     return stop;
 }
 
+// An updated record may no longer be one that the screen selects. The next row is the one behind its old
+// place, which another look at the record would lose.
+static bool has_left_rows(op_link routine, object_info& object) {
+    if (!scr->selection || !scr->selection->has(sel_rowid_mode)) return false;
+    const std::vector<std::uint8_t> stored = as_stored(object);
+    if (stored.empty() || sel_qualifies(scr->selection, stored.data()))
+        return !reread_row(routine, false) && iserrno == ISERR_NOT_FOUND;
+    sel_lose_record(scr->selection);
+    return true;
+}
+
 void follow_record(op_link routine) {
-    const object_info* const object = primary_object(routine);
+    object_info* const object = primary_object(routine);
     const bool was_updated = object && (object->o_flags & ob_updated) && !has_no_record(*object);
     if (!was_updated || !scr->selection || !scr->selection->has(sel_rowid_mode) ||
         (table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
         return;
-    if (sel_may_have_moved(scr->selection) && reread_row(routine, false)) sel_find_again(scr->selection);
+    const bool may_be_elsewhere = sel_may_have_moved(scr->selection) && !has_left_rows(routine, *object);
+    if (may_be_elsewhere && has_current_row(routine)) sel_find_again(scr->selection);
 }
 
 // --- the review area ---
@@ -311,12 +323,6 @@ static bool leave_moved_row(op_link routine, object_info& object, int mode_flags
     return true;
 }
 
-// An updated record may no longer be one that the screen selects.
-static bool has_left_list(op_link routine) {
-    return scr->selection && scr->selection->has(sel_rowid_mode) && !reread_row(routine, false) &&
-           iserrno == ISERR_NOT_FOUND;
-}
-
 // The new record is there, or its line is free for the next one.
 static bool close_entry_line(op_link routine) {
     if (scr->flags & frame_stored) {
@@ -340,7 +346,7 @@ void fin_review(op_link routine, int mode_flags) {
             show_row(routine);
         else if (!(changes & ob_moved) || !leave_moved_row(routine, *object, mode_flags))
             redraw_rows(routine);
-    } else if ((changes & ob_updated) && has_left_list(routine)) {
+    } else if ((changes & ob_updated) && has_left_rows(routine, *object)) {
         close_gap(routine);
     } else if ((changes & ob_updated) && !(mode_flags & mode_rec::correct)) {
         show_row(routine);
