@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "dbaccess/isam/filling.h"
+#include "dbaccess/isam/last_change.h"
 #include "dbaccess/isam/record_locks.h"
 #include "dbaccess/isam/undo_room.h"
 
@@ -176,6 +177,11 @@ std::array<std::uint64_t, 2> isidentity(int handle) {
     const isam_handle* const opened = find_handle(handle);
     if (opened == nullptr) return {};
     return {opened->file->index.device, opened->file->index.inode};
+}
+
+std::uint64_t isstate(int handle) {
+    const isam_handle* const opened = find_handle(handle);
+    return opened == nullptr ? 0 : begin_view(*opened->file).state;
 }
 
 int iscleanup() {

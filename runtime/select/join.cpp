@@ -45,6 +45,7 @@ static bool was_delivered(sel_object& object) {
 // Whether the object stands, perhaps once more, where the select has left it.
 static bool is_in_place(const sel_state& select, sel_object& object) {
     if (object.loop.place == running_loop::here) return object.info->selection == select.owner;
+    object.lookup.forget();
     if (object.loop.place != running_loop::left || !return_to_loop(*object.info, object.loop)) return false;
     object.info->selection = select.owner;
     return true;
@@ -69,7 +70,9 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
             iserrno = err_current_changed;
             sel_report_failure(&select);
         }
-        const int result = object.cursor.read(forwards != object.backwards);
+        const bool onwards = forwards != object.backwards;
+        const int result =
+            object.lookup.helps() ? object.lookup.read(select, object, onwards) : object.cursor.read(onwards);
         info.selection = select.owner;
         if (result != 0) return -1;
         is_new = !was_delivered(object);
@@ -183,6 +186,7 @@ static void enter(sel_state& select, std::size_t level, bool at_key) {
         if (item->source)
             object.cursor.pin(item->limited_part, select.row + item->source->place, item->source->field);
     at_key ? start_at_key(select, level) : object.cursor.start();
+    if (object.joined_without_key) object.lookup.begin();
 }
 
 static void begin_join(sel_state& select) {

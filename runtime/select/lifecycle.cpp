@@ -32,6 +32,7 @@ static std::unique_ptr<sel_state> take_out(select_list& list, select_list::itera
 static void leave_object(sel_object& object) {
     object_info& info = *object.info;
     end_loop(info, object.loop);
+    object.lookup.forget();  // a plan that is kept needs no records
     auto left = std::exchange(object.left, std::nullopt);
     if (!left) return;
     if (info.selection != 0 && (info.o_flags & ob_no_current))
@@ -155,8 +156,10 @@ static int restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
     begin_reading(*select);
     if (!select->has(sel_union)) {
-        for (sel_object* const object : select->objects)
+        for (sel_object* const object : select->objects) {
             object->cursor.open(*object->info, object->index, object->field_list, sel_hooks.serve_signals);
+            object->lookup = {};
+        }
         evaluate_conditions(*select);
     }
     if (select->has(sel_sort_required) || (rebuild && select->has(sel_sort_built)))

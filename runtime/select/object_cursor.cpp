@@ -161,10 +161,14 @@ int object_cursor::seek_start(bool forwards) {
     return seek(forwards, 0);
 }
 
-int object_cursor::step(bool forwards, std::uint32_t lock) {
+void object_cursor::take_object() {
     before_read();
     if (object->scroll) close_scroll_log(std::exchange(object->scroll, nullptr));
     if (index > 0 && object->o_index != index) pos_index(*object, index);
+}
+
+int object_cursor::step(bool forwards, std::uint32_t lock) {
+    take_object();
     object->selected = nullptr;
     const int result =
         nextprev(*object, (forwards ? get_next : get_previous) | lock, image.data(), sent_list);
@@ -209,6 +213,17 @@ int object_cursor::read_again(std::uint32_t lock) {
     object->selected = choice;
     reads = object->count.reads;
     return result < 0 ? -1 : 0;
+}
+
+int object_cursor::read_on_at(const row_id& rowid) {
+    take_object();
+    isrowid = rowid;
+    if (set_rowid(*object, sent_list, false) != 0) return -1;
+    object->o_flags &= ~ob_extracted;
+    state = between;
+    if (read_again(0) != 0) return -1;
+    state = on_record;
+    return 0;
 }
 
 bool object_cursor::was_last_to_read() const {

@@ -40,6 +40,7 @@ class object_cursor {
     // 0, or -1 with `iserrno`: ISERR_END behind the last record. `lock`: get_lock or 0.
     int read(bool forwards, std::uint32_t lock = 0);
     int read_again(std::uint32_t lock);                // the object's current record
+    int read_on_at(const row_id& rowid);               // goes there, as if reading on had led to it
     bool was_last_to_read() const;                     // nobody else has read the object since
     bool has_key_of(const std::uint8_t* other) const;  // the record that was read, in the index read along
     std::uint8_t* record() { return image.data(); }
@@ -56,6 +57,7 @@ class object_cursor {
     verdict judge(bool forwards);
     int seek(bool forwards, std::uint32_t onward = get_onward);
     int seek_start(bool forwards);
+    void take_object();  // from whoever has read it since
     int step(bool forwards, std::uint32_t lock);
 
     object_info* object = nullptr;

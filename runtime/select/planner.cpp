@@ -53,6 +53,11 @@ static void build_key_chain(sel_state& select, sel_object& object, const object_
     }
 }
 
+static bool is_joined_by_key(const sel_object& object) {
+    const auto limited = std::span(object.key_items).first(static_cast<std::size_t>(object.limited_parts));
+    return std::ranges::any_of(limited, &sel_item::source);
+}
+
 // WHERE tests every row again, so the last object needs no filters, unless they spare computed columns a row
 // that they are not meant for.
 static void choose_filters(sel_state& select, sel_object& object) {
@@ -132,6 +137,7 @@ void sel_plan(sel_state& select, select_hooks::plan_detail detail) {
             object.index = step.key->number;
             build_key_chain(select, object, *step.key);
         }
+        object.joined_without_key = !object.joins.empty() && !is_joined_by_key(object);
         choose_filters(select, object);
     }
     mark_group_leaders(select);

@@ -14,6 +14,7 @@
 #include "dbaccess/places.h"
 #include "lib/table/table_format.h"
 #include "runtime/select/accumulator.h"
+#include "runtime/select/join_lookup.h"
 #include "runtime/select/object_cursor.h"
 #include "runtime/select/sort_file.h"
 
@@ -90,15 +91,17 @@ struct sel_object {
     int limited_parts = 0;             // how many of these are joined or have conditions
     std::vector<sel_item*> filters;    // conditions that are worth testing before the next object is read
     std::vector<sel_join> joins;
+    bool joined_without_key = false;
     int group_size = 0;  // on the first object of an outer group
     int record_place = 0;
     std::vector<sel_copy> copies;
 
     // The join.
     object_cursor cursor;
-    bool is_null = false;             // stands in the row with empty values
-    std::int64_t rows_at_entry = 0;   // `rows_accepted` when its group was entered
-    row_id row_record{};              // of the row that was delivered last
+    join_lookup lookup;
+    bool is_null = false;            // stands in the row with empty values
+    std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
+    row_id row_record{};             // of the row that was delivered last
     running_loop loop;                // not over the object of a screen: its modes move that as they like
     std::optional<noted_place> left;  // the program's; nor there
 };

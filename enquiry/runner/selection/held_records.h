@@ -1,17 +1,14 @@
-// The records of an object that is joined by fields without a key. For each combination of the records before
-// it, all of them would be read again; so the fields that the enquiry names are held in memory, and looked up
-// by those that are joined. As with a key, that may bring more records than are joined, never fewer, and it
-// brings them in the order in which they are read.
+// The records of an object that an enquiry joins by fields without a key, with the fields that it names.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "enquiry/runner/query.h"
-#include "runtime/select/key_intervals.h"
+#include "runtime/select/joined_records.h"
 
 class held_records {
   public:
@@ -22,23 +19,11 @@ class held_records {
     void show(std::uint32_t number) const;      // makes it the current one
 
   private:
-    struct joined_field_order {
-        const query_field *field, *partner;
-        std::size_t offset;                  // of the field among those held
-        std::vector<std::uint32_t> numbers;  // of the records, in the order of its values
-    };
-
     held_records(const query_head& head, const query_object& object);
     bool add_current();  // if it lies within the limits; false when there is no memory for it
-    void put_in_order();
-    plain_value value(const joined_field_order& by, std::uint32_t number) const {
-        return value_in(&records[number * length + by.offset], by.field->desc);
-    }
 
-    std::vector<const query_field*> fields;
+    std::vector<const query_field*> fields, partners;  // these of the fields that are joined
     std::vector<std::pair<const query_field*, std::vector<value_range>>> limits;  // by WHERE
-    std::vector<joined_field_order> orders;
-    std::size_t length = 0;
-    std::uint32_t count = 0;
-    std::vector<std::uint8_t> records;
+    std::vector<std::uint8_t> current;
+    std::optional<joined_records> records;
 };
