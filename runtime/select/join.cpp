@@ -268,7 +268,14 @@ static bool lock_row_again(sel_state& select) {
     return was_read && std::ranges::equal(shown, std::span(sorted ? record : altrec.data(), shown.size()));
 }
 
-void sel_hold_row(sel_state* select) {
+static void keep_shown_record(sel_object& object) {
+    const std::uint8_t* const record = object.cursor.record();
+    object.shown_rowid = object.row_record;
+    object.shown_record.assign(record, record + object.info->layout.record_size);
+}
+
+void sel_hold_row(sel_state* select, bool renews) {
+    if (renews && select->has(sel_rowid_mode)) keep_shown_record(first_object(*select));
     if (select->has(sel_union) && !select->has(sel_sort_built)) return;
     const bool has_records = !select->has(sel_grouped | sel_union) &&
                              (select->has(sel_rowid_mode) || !select->has(sel_sort_built));
@@ -301,7 +308,7 @@ static int lock_row(sel_state& select) {
     return -1;
 }
 
-bool sel_renew_row(sel_state* select, const row_id& shown, const std::vector<std::uint8_t>& shown_record) {
+bool sel_renew_row(sel_state* select) {
     if (!select->has(sel_rowid_mode)) return true;
     sel_object& object = first_object(*select);
     if (select->has(sel_sort_built)) {
@@ -317,7 +324,7 @@ bool sel_renew_row(sel_state* select, const row_id& shown, const std::vector<std
     if (!is_there && iserrno != ISERR_NOT_FOUND) sel_report_failure(select);
     // Files in memory don't tell that it was moved along the index.
     if (is_there && object.cursor.has_key_of(before.data())) return note_brought(*object.info, object.loop);
-    set_loop_back(*object.info, object.loop, shown, shown_record.data());
+    set_loop_back(*object.info, object.loop, object.shown_rowid, object.shown_record.data());
     object.cursor.try_again();
     return false;
 }

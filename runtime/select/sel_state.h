@@ -102,6 +102,8 @@ struct sel_object {
     bool is_null = false;            // stands in the row with empty values
     std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
     row_id row_record{};             // of the row that was delivered last
+    row_id shown_rowid{};            // of the one shown last, if it may have to be gone back to
+    std::vector<std::uint8_t> shown_record;
     running_loop loop;                // not over the object of a screen: its modes move that as they like
     std::optional<noted_place> left;  // the program's; nor there
 };

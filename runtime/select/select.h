@@ -100,13 +100,14 @@ int sel_fetch(sel_state* select, sel_direction direction);
 // Ends the run with the report of the read that the last fetch failed on.
 [[noreturn]] void sel_report_failure(sel_state* select);
 // Sections behind a group have run since the row was read, and may have changed its record or removed it. A
-// row that is to be changed gets what that holds now. False where it no longer qualifies, or stands elsewhere:
-// the next fetch goes on behind the record that was shown last, which the caller keeps until then.
-bool sel_renew_row(sel_state* select, const row_id& shown, const std::vector<std::uint8_t>& shown_record);
+// row that is to be changed gets what that holds now. False where it no longer qualifies, or stands
+// elsewhere: the next fetch goes on behind the record that was shown last.
+bool sel_renew_row(sel_state* select);
 // Before a loop shows the row: sections may have used its objects since the fetch. The row's records become
 // their current ones again. Where the select has read ahead, or the program has gone elsewhere, there is none
-// before the next GET: a change would meet another record than the one in the fields.
-void sel_hold_row(sel_state* select);
+// before the next GET: a change would meet another record than the one in the fields. `renews`: behind this
+// row, `sel_renew_row` may be called.
+void sel_hold_row(sel_state* select, bool renews);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
 std::vector<row_record> sel_row_records(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);

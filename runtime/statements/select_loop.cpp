@@ -15,8 +15,6 @@ namespace {
 struct row_loop {
     sel_state* selection;
     loop_groups groups;
-    row_id shown{};  // of a select whose rows are to be changed: the record of the last one
-    std::vector<std::uint8_t> shown_record;
     row_fields fields;
     row_keeper keeper;
 
@@ -46,13 +44,6 @@ struct row_loop {
                 sel_reset_aggr(selection, aggregates);
         }
         return result;
-    }
-    void keep_record() {
-        if (!selection->has(sel_rowid_mode)) return;
-        sel_object& object = *selection->objects.front();
-        const std::uint8_t* const record = object.cursor.record();
-        shown = object.row_record;
-        shown_record.assign(record, record + object.info->layout.record_size);
     }
     // The row that no section has seen stays nobody's.
     void free_row_ahead() {
@@ -88,10 +79,9 @@ static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
         if (ended.empty()) break;
-        if (!sel_renew_row(loop.selection, loop.shown, loop.shown_record)) return walk_ended;
+        if (!sel_renew_row(loop.selection)) return walk_ended;
     }
-    if (after != 0) loop.keep_record();
-    sel_hold_row(loop.selection);
+    sel_hold_row(loop.selection, after != 0);
     if ((before | after) != 0) loop.keeper.show_records(sel_row_records(loop.selection));
     loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
     loop.add_up(after, false);
