@@ -652,7 +652,7 @@ TEST(modes, leave_the_callers_fields_alone_when_a_screen_without_a_record_gets_n
             DETAIL ACCEPT town @ 2,10 CONFIRM AUTO END-CONFIRM END-SCREEN
             SCREEN new-one WINDOW @ 8,1 TO @ 18,60 PRIMARY all-cust )" +
                                     test.screen + R"(
-            DETAIL DISPLAY "Code" @ 9,10 ACCEPT code @ 10,10 ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN)");
+            DETAIL ACCEPT code @ 10,10 TITLE "Code" ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN)");
         terminal user = shop.start();
         press(user, "", "Add");
         press(user, "a", "Code");
