@@ -557,6 +557,23 @@ TEST(modes, show_the_record_marked_in_a_window_from_whose_list_another_one_has_b
     leave(user);
 }
 
+TEST(modes, work_on_the_marked_row_of_a_joined_list_whatever_the_step_before_has_read) {
+    const customers shop(0, pets_of_towns + R"(
+        MODE peek PROMPT "Peek" CURRENT MODE look PROMPT "Look" CURRENT
+        SCREEN pet-form SELECT * FROM pets, others WHERE others.pet = pets.pet REVIEW OCCURS 4 REVIEW-FROM-START
+            ALLOW search peek look
+        DETAIL ACCEPT pet @ 4,10 ACCEPT town @ 4,20
+            CONFIRM WHEN FALSE CONFIRMED
+                IF SCREEN-MODE = peek GET all-pets KEY IS 4 END-IF
+                IF SCREEN-MODE = look DISPLAY concat("at ", str(pet), town) @ 10,5 END-IF
+            END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Look");
+    press(user, down + "pl", "at 2a");
+    leave(user);
+}
+
 TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one) {
     const customers shop(3, R"(
         OBJECT all-cust LIKE cust

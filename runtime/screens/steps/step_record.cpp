@@ -216,7 +216,7 @@ void run_second_page(step_record& step, const std::function<void()>& page) {
 }
 
 void keep_fields(step_record& step) {
-    if (!scr->selection || !step.own.place.object || !has_current_row(scr->routine)) return;
+    if (!scr->selection || !has_current_row(scr->routine)) return;
     step.row = sel_row_fields(scr->selection);
     step.keeper.start(step.row);
     step.keeper.show_records(records_of(step));
@@ -232,7 +232,7 @@ void forget_entered(step_record& step) {
 void give_back_reads(step_record& step) {
     if (step.row.fields.empty() || is_led_away(step)) return;
     step.keeper.put_back();
-    if (!is_unused_or_undone(step.own.place)) renew_fields(step);
+    if (step.own.place.object && !is_unused_or_undone(step.own.place)) renew_fields(step);
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
