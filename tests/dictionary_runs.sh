@@ -125,7 +125,7 @@ OBJECT firms TYPE ISAM FILE "firms" RECORD sh-town sh-no END-RECORD KEY IS sh-no
 OBJECT codes TYPE ISAM FILE "codes" RECORD sh-no sh-fee END-RECORD KEY IS sh-no
 PROCEDURE main  OPEN shops  END-PROCEDURE' > shops.spl
 entered="3 objects entered into 'demo'"
-changed() { echo "zordict: WARNING: the record of object '$1' has changed: it needs a new VERSION, or its file can't be read"; }
+changed() { echo "zordict: WARNING: the record or a key of object '$1' has changed: it needs a new VERSION, or its file can't be read"; }
 while IFS='|' read -r edit warning; do
     sed -i "$edit" shops.spl
     compile -ln shops
@@ -139,6 +139,10 @@ s/S9(6).99/S9(6).9/|codes
 s/^OBJECT codes/FIELD sh-net PIC S9(6).9 &/; s/"codes"/"codes2"/; s/sh-fee END/sh-fee sh-net END/|
 s/sh-fee sh-net END/sh-net sh-fee END/|codes
 s/sh-net/sh-sum/g|
+/^OBJECT firms/s/$/ KEY IS sh-town/|firms
+/^OBJECT firms/s/ KEY IS sh-town$//|
+/^OBJECT firms/s/$/ UNIQUE/|firms
+/^OBJECT firms/s/UNIQUE$/DESC UNIQUE/|firms
 END
 echo 'PROCEDURE main  SELECT sh-town, sh-fee FROM shops, codes DETAIL END-SELECT  END-PROCEDURE' > user.spl
 "$TALVEN/bin/zorcmp" -l -g demo user < /dev/null > messages

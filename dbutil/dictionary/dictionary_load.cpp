@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <functional>
 #include <map>
 #include <set>
 #include <vector>
@@ -423,6 +424,22 @@ class load_turn {
 
 }  // namespace
 
+// Its file has the keys of before, and opens with them or the first of them. The two number their fields
+// differently.
+static bool opens_with_keys_of(const object_layout& old, const object_layout& object) {
+    const auto place = [](const object_layout& layout, const object_key_part& part) {
+        const object_field* const field = layout.find(part.field);
+        return std::pair(field ? field->offset : -1, part.descending);
+    };
+    return object.file_type != 'I' || std::ranges::all_of(object.keys, [&](const object_key& key) {
+               if (key.flags & key_rec::database_only) return true;
+               const auto before = std::ranges::find(old.keys, key.number, &object_key::number);
+               return before != old.keys.end() && !((before->flags ^ key.flags) & key_rec::unique) &&
+                      std::ranges::equal(before->parts, key.parts, {}, std::bind_front(place, std::cref(old)),
+                                         std::bind_front(place, std::cref(object)));
+           });
+}
+
 static std::vector<std::string> replace_objects(const table_view& program,
                                                 const std::vector<object_layout>& objects) {
     end_version(dictionary_files[object_file], dict.obj, dict_object::obj_name, dict_object::obj_id);
@@ -438,7 +455,8 @@ static std::vector<std::string> replace_objects(const table_view& program,
         }
         if (get(dict.obj.data(), dict_object::obj_recsize) != 0) {
             const dictionary_layout old = gen_ob_dict(object.name);
-            if (old.fault == layout_fault::none && !has_same_record(old.layout, object))
+            if (old.fault == layout_fault::none &&
+                !(has_same_record(old.layout, object) && opens_with_keys_of(old.layout, object)))
                 changed.push_back(object.name);
         }
         find_object(object.name);

@@ -54,7 +54,7 @@ static bool load(const std::string& name, const std::string& path) {
     const loaded_objects loaded = load_dictionary(program);
     close_dict();
     constexpr char warning[] =
-        "zordict: WARNING: the record of object '%s' has changed: "
+        "zordict: WARNING: the record or a key of object '%s' has changed: "
         "it needs a new VERSION, or its file can't be read\n";
     for (const std::string& object : loaded.changed) std::fprintf(stderr, warning, object.c_str());
     std::printf("%d objects entered into '%s'\n", loaded.count, name.c_str());
