@@ -1650,6 +1650,15 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     for (const std::string own : {"~/tidy", "$PWD/shut/tidy"})
         EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
                      "Others may have written");
+    // Nor does its result take the place of a file that she can't reach, unless she writes his programs, too.
+    site().as("ann", "for kind in csv external; do echo select words from notes format is $kind > $kind.enq; done");
+    EXPECT_HOLDS(site().as("carl", R"(mkdir -m 700 ~/kept; cp notes.* ~/kept; data=$PWD; cd ~/kept
+        export ZORDICT=$TALVEN/programs/own; echo work | tee csv.prn > external.txt
+        for kind in csv external; do zorsql -b $data/$kind 2>&1; done; cat csv.prn external.txt)"),
+                 "work\nwork\n");
+    EXPECT_HOLDS(site().as("carl", R"(data=$PWD; cd ~/kept; export ZORDICT=$TALVEN/programs/own
+        ZORPATH=$data zorsql -b $data/csv 2>&1; cat csv.prn; rm -r ~/kept)"),
+                 "carl earns");
     // Or her own, when it has been read.
     site().as("carl", "mkdir -m 700 ~/shut_off; echo 'delete from notes' > ~/shut_off/tidy.enq");
     site().as("ann", R"(mkdir read; cp tidy.enq read; ln -s ~carl/shut_off next)");
@@ -1681,7 +1690,7 @@ END
     const std::string anew = "rm notes.*; zorspl -b 0 wages; chmod 660 notes.*; ZORSERVER=localhost:$PWD ";
     EXPECT_EQ(site().as("carl", anew + run).find("carl earns"), std::string::npos);
     site().as("root", "zorserver -s");
-    site().run("rm -rf shut tidy.* t S* notes.* ../programs/own*");
+    site().run("rm -rf shut tidy.* csv.* external.* t S* notes.* ../programs/own*");
     site().as("carl", "rm ~/tidy.* ~/own.*");
 }
 

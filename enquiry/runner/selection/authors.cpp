@@ -12,6 +12,7 @@
 #include "lib/file_writers.h"
 #include "lib/held_file.h"
 #include "lib/open_to_others.h"
+#include "lib/site/paths.h"
 
 // The preprocessor tells of each file which one it has read: #read STATE "NAME". Others may have put another
 // one there since. Nothing when it can't be told.
@@ -48,15 +49,43 @@ static bool may_all(const file_writers& authors, object_info& object, mode_t use
     return get_file_status(object, answer, -1) == 0 && (answer.status.mode & (use | use << 3)) != 0;
 }
 
+// Any of them could have exchanged it after it was read, or before.
+static bool add_authors(const std::vector<held_file>& files, file_writers& authors) {
+    return !files.empty() && std::ranges::all_of(files, [&authors](const held_file& file) {
+        return authors.add(file.file.get()) && authors.add_file_and_all_above(file.name);
+    });
+}
+
 void check_for_authors(bool (*is_changed)(const query_object& object)) {
     if (enquiry.statement().kind == statement_kind::select) return;
     const std::vector<held_file> files = files_of_text();
     if (are_users_own(files)) return;
-    file_writers authors;  // any of them could have exchanged it after it was read, or before
-    bool are_known = !files.empty();
-    for (const held_file& file : files)
-        are_known = are_known && authors.add(file.file.get()) && authors.add_file_and_all_above(file.name);
+    file_writers authors;
+    const bool are_known = add_authors(files, authors);
     for (const query_object& object : enquiry.objects)
         if (!are_known || !may_all(authors, *object.file, is_changed(object) ? S_IWOTH : S_IROTH))
             fail("Others may have written this enquiry, who have no right to '" + object.layout.name + "'");
+}
+
+// Where the programs come from, whoever writes there can do all that their users can.
+static bool may_write_programs(const file_writers& authors) {
+    std::istringstream folders(environment_text("ZORPATH"));
+    for (std::string folder; std::getline(folders, folder, ':');)
+        if (const file_descriptor opened(folder, O_PATH | O_DIRECTORY);
+            opened && authors.may_all_write(opened.get()))
+            return true;
+    return false;
+}
+
+void check_result_for_authors(const std::string& path) {
+    const file_descriptor file(path, O_PATH), folder(".", O_PATH);
+    struct stat place {};
+    if (!file || fstat(folder.get(), &place) != 0) return;
+    const std::vector<held_file> files = files_of_text();
+    if (are_users_own(files)) return;
+    file_writers authors;
+    const bool are_known = add_authors(files, authors),
+               may_remove = !(place.st_mode & S_ISVTX) && authors.may_all_write(folder.get());
+    if (!are_known || !(may_remove || authors.may_all_write(file.get()) || may_write_programs(authors)))
+        fail("'" + path + "' is there, and others may have written this enquiry, who have no right to it");
 }

@@ -9,3 +9,7 @@ bool is_users_own_enquiry();
 // What an enquiry changes, and copies into other files, must be open to all who may have written it. Fails
 // otherwise; the objects are open.
 void check_for_authors(bool (*is_changed)(const query_object& object));
+
+// Nor does its result, whose name they choose, take the place of a file in the current folder that they could
+// neither write nor remove.
+void check_result_for_authors(const std::string& path);
