@@ -64,11 +64,13 @@ std::span<const op_link> loop_groups::take_begun(bool all) {
 }
 
 void loop_groups::show_row() {
+    bool may_differ = false;  // a section has run since the row was compared, and may have changed it
+    for (std::vector<group>* const groups : {&before, &after})
+        for (group& each : *groups) may_differ |= std::exchange(each.taken, false);
     for (watched_field& field : fields) {
-        if (std::exchange(field.state, watched_field::unknown) != watched_field::changed) continue;
+        if (std::exchange(field.state, watched_field::unknown) != watched_field::changed && !may_differ)
+            continue;
         const auto now = value(field.item);
         field.shown.assign(now.begin(), now.end());
     }
-    for (std::vector<group>* const groups : {&before, &after})
-        for (group& each : *groups) each.taken = false;
 }
