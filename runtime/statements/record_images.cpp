@@ -59,6 +59,7 @@ void save_record(op_link link, std::uint16_t push) {
 void rest_record(op_link link, op_link fields, std::uint16_t flags) {
     object_info& object = object_at(link);
     const bool pushed = (flags & op_object_operands::pushed) != 0;
+    if (pushed && object.pushed_images.empty() && (flags & op_object_operands::leaving_all)) return;
     if (pushed ? object.pushed_images.empty() : object.saved_image.values.empty())
         return make_empty(object, fields, (flags & op_object_operands::listed_fields) != 0);
     copy_back(object, pushed ? object.pushed_images.back() : object.saved_image, fields, flags);
