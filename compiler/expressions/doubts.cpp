@@ -190,6 +190,21 @@ static void check_comparison(code_link left, code_link right, int flags, bool al
     }
 }
 
+// Each is the only operation that makes a limit, or 0.
+static void check_limits(code_link lower, code_link upper) {
+    const auto is_number = [](code_link limit) {
+        const int code = limit == 0 ? 0 : get_code(limit, op_record::code);
+        return (code == op_push_literal || code == op_push_typed) &&
+               is_numeric(get_code(limit, op_literal_operands::desc));
+    };
+    if (!is_number(lower) || !is_number(upper) || literal_value(lower) <= literal_value(upper)) return;
+    const column_type type = get_code(upper, op_record::code) == op_push_typed
+                                 ? get_code(upper, op_literal_operands::type)
+                                 : column_type::numeric;
+    warn_msg("BETWEEN has its lower limit behind the upper one",
+             trimmed(fmt_val(literal_value(upper), get_code(upper, op_literal_operands::desc), type)));
+}
+
 void check_comparisons(code_link chain) {
     if (!is_warned()) return;
     const reports_behind end;
@@ -197,6 +212,7 @@ void check_comparisons(code_link chain) {
     const auto code = [](code_link operation) { return get_code(operation, op_record::code); };
     const bool alone = std::ranges::count(operations, int{op_compare}, code) == 1;
     std::vector<code_link> values;
+    code_link lower = 0;  // of the BETWEEN whose second comparison comes next
     for (const code_link operation : operations) {
         if (code(operation) == op_and || code(operation) == op_or) continue;
         if (code(operation) != op_compare) {
@@ -209,6 +225,9 @@ void check_comparisons(code_link chain) {
         if (values.size() < 2) return;
         const int flags = get_code(operation, op_condition::flags);
         check_comparison(values.end()[-2], values.back(), flags, alone);
+        check_limits(lower, values.back());
+        const bool is_lower = (flags & op_condition::keep_left) && is_order(flags & op_condition::outcomes);
+        lower = is_lower ? values.back() : 0;
         values.resize(values.size() - (flags & op_condition::keep_left ? 1 : 2));
     }
 }
