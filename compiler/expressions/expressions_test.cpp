@@ -63,9 +63,13 @@ TEST(expressions, values_come_in_postfix_order) {
 }
 
 TEST(expressions, errors_name_what_is_wrong) {
+    std::string too_many = "idx(1";
+    for (int i = 0; i < 200; ++i) too_many += ", 7";
     const struct {
-        const char *source, *message;
+        std::string source;
+        const char* message;
     } cases[] = {
+        {too_many + ") > 1", "Invalid parameter list for function - '7'"},
         {"txt", "Invalid operator - 'txt'"},
         {"txt = 5", "Mixed numeric and alpha operands in expression - '5'"},
         {"a LIKE \"x\"", "Mixed numeric and alpha operands in expression - 'like'"},

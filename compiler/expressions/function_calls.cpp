@@ -14,6 +14,7 @@
 #include "language/function_table.h"
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
+#include "lib/values/value_stack.h"
 
 namespace {
 
@@ -214,7 +215,8 @@ static int argument_list(function_call& call) {
     std::size_t next = 0;
     for (;;) {
         const int kind = next < kinds.size() ? kinds[next] : int{arg_none};
-        if (kind == arg_none) return statement_fault(ce_parameter_list_invalid);
+        const bool has_room = call.arguments < stack_size;  // all are calculated before the call
+        if (kind == arg_none || !has_room) return statement_fault(ce_parameter_list_invalid);
         if (kind > 0) next++;
         if (one_argument(call, kind)) return -1;
         getword();
