@@ -16,7 +16,7 @@ inline double pop_number() {
 }
 
 inline double quotient(double left, double right) {
-    return right != 0 ? left / right : on_stack(divide, left, right);
+    return std::fabs(right) > least_error ? left / right : on_stack(divide, left, right);
 }
 
 inline double rest_of(double left, double right) {

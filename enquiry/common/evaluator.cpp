@@ -57,7 +57,7 @@ static void push_literal(code_link op) {
 // no comparison with it is true.
 template <void (&operation)()>
 static void divide_or_mark() {
-    const bool by_zero = sp > 0 && stack[sp].number == 0;
+    const bool by_zero = sp > 0 && exact_zero(stack[sp].number) == 0;
     operation();
     if (by_zero) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
 }

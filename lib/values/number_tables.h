@@ -42,11 +42,12 @@ inline constexpr auto largest_shown = [] {
 // How far a decimal amount and its sums can be off as a double. Doubles get coarser with their size, so a
 // fixed margin would stop doing its work at a few million with two decimals; this one never spans two numbers
 // of fifteen digits.
+inline constexpr double least_error = 2e-8;
 inline constexpr double coarse_from = 4e7;  // up to here the error is the least one
 constexpr double decimal_error(double magnitude) {
     if (magnitude < coarse_from) [[likely]]
-        return 2e-8;
-    return std::clamp(magnitude * 0x1p-51, 2e-8, 0.2);
+        return least_error;
+    return std::clamp(magnitude * 0x1p-51, least_error, 0.2);
 }
 
 // Whether a number from 0 is rounded up from its whole part. A fraction that misses the half by no more than

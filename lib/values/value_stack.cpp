@@ -68,20 +68,28 @@ double small_rest(double magnitude, double rest) {
     return rest;
 }
 
+double exact_zero(double number) {
+    if (!(std::fabs(number) <= least_error)) return number;
+    constexpr int all_places = 15;
+    constexpr double error = 1e-14;  // of a product that is such a decimal
+    const double decimal = nearest_amount(number, all_places);
+    return std::fabs(decimal - number) <= std::fabs(decimal) * error ? number : 0;
+}
+
 static void check_divisor(double divisor) {
     if (divisor == 0.0 && zero_div_proc) zero_div_proc();
 }
 
 void divide() {
     const int left = pop_right_operand();
-    const double divisor = stack[left + 1].number;
+    const double divisor = exact_zero(stack[left + 1].number);
     check_divisor(divisor);
     replace_operands(left, divisor == 0.0 ? stack[left].number : stack[left].number / divisor);
 }
 
 void rem() {
     const int left = pop_right_operand();
-    const double dividend = stack[left].number, divisor = std::fabs(stack[left + 1].number);
+    const double dividend = stack[left].number, divisor = std::fabs(exact_zero(stack[left + 1].number));
     check_divisor(divisor);
     double rest = divisor == 0.0 ? dividend : without_error_of(dividend, std::fmod(dividend, divisor));
     // A rest that equals the divisor but for rounding is none: 0.3 holds 0.1 three times.

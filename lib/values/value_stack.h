@@ -105,6 +105,9 @@ inline void mul() {
     const int left = pop_right_operand();
     replace_operands(left, stack[left].number * stack[left + 1].number);
 }
+// 0 for what rounding has left of it, as 45.3 - 45.1 - 0.2, which nothing can be divided by. A decimal that
+// is as small stays.
+double exact_zero(double number);
 void divide();  // by zero: calls `zero_div_proc` and leaves the dividend
 void rem();     // has the sign of the dividend: -7 rem 3 is -1
 

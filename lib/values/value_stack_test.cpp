@@ -99,12 +99,21 @@ TEST_F(value_stack, division_by_zero_is_reported_and_leaves_the_dividend) {
     static int reports = 0;
     zero_div_proc = [] { ++reports; };
     for (void (*operation)() : {+[] { divide(); }, +[] { rem(); }}) {
-        push_number(5);
-        push_number(0);
-        operation();
-        EXPECT_EQ(stack[sp--].number, 5);
+        for (const double zero : {0.0, 45.3 - 45.1 - 0.2, 1.1 + 2.2 - 3.3}) {
+            push_number(5);
+            push_number(zero);
+            operation();
+            EXPECT_EQ(stack[sp--].number, 5);
+        }
     }
-    EXPECT_EQ(reports, 2);
+    EXPECT_EQ(reports, 6);
+    for (const double small : {0.00000001, 0.01 * 0.000001, 3e-12}) {
+        push_number(5);
+        push_number(small);
+        divide();
+        EXPECT_EQ(stack[sp--].number, 5 / small);
+    }
+    EXPECT_EQ(reports, 6);
     zero_div_proc = nullptr;
 }
 

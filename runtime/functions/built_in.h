@@ -28,7 +28,7 @@ inline std::int32_t whole_number(int entry) {
 // A place among so many characters or elements, from 1: 0 before them, and one more than their number behind.
 inline std::size_t position_at(int entry, std::size_t count) {
     const double position = stack[entry].number;
-    if (!(position >= 1)) return 0;
+    if (cmp(position, 1.0) < 0) return 0;
     return position >= static_cast<double>(count) + 0.5 ? count + 1
                                                         : static_cast<std::size_t>(whole_number(entry));
 }

@@ -37,16 +37,16 @@ static void absolute(int at, int) {
     keep_shape(at, std::fabs(stack[at].number));
 }
 static void sign_of(int at, int) {
-    const double x = stack[at].number;
-    give_number(at, x < 0 ? -1 : x > 0 ? 1 : x, signed_float_desc(1));
+    give_number(at, cmp(stack[at].number, 0.0), signed_float_desc(1));
 }
 static void square_root(int at, int) {
     keep_shape(at, stack[at].number < 0 ? 0 : std::sqrt(stack[at].number));
 }
 static void power_of(int at, int) {
-    const double base = stack[at].number, exponent = stack[at + 1].number;
-    const bool undefined = base == 0 ? exponent <= 0 : base < 0 && exponent != std::trunc(exponent);
-    keep_shape(at, undefined ? 0 : std::pow(base, exponent));
+    const double base = stack[at].number, exponent = stack[at + 1].number, whole = std::round(exponent);
+    if (exponent <= 0 && exact_zero(base) == 0) return keep_shape(at, 0);
+    if (base >= 0) return keep_shape(at, std::pow(base, exponent));
+    keep_shape(at, cmp(exponent, whole) == 0 ? std::pow(base, whole) : 0);
 }
 static void integer(int at, int) {
     double whole;

@@ -229,6 +229,7 @@ gives 'select place-no from shares where share > (select min(share) from shares)
 
 # --- what is divided by zero is no number
 gives 'select nr 6 / (nr - 1) from many where nr in (1, 3)' '1|????????????/3|3.0000/0'
+gives 'select nr 6 / (nr * 0.1 + 0.2 - 0.3) from many where nr = 1 and sign-of(nr * 0.1 + 0.2 - 0.3) = 0' '1|????????????/0'
 gives 'select nr from many where nr < 4 and 6 % (nr - 1) = 0' 2/3/0
 gives 'select nr 6 % (nr - 1) from many where nr < 3' '1|????????/2|0/0'
 gives 'select s = sum(6 / (nr - 1)) from many where nr < 3' '????????????????/0'
