@@ -75,7 +75,8 @@ static bool print_named(report_file& report, const std::string& printer) {
     setup.use_form_on_this_printer(report.facts.form);
     // Marked as printed, a report that is still growing would go with the next `-d`.
     const bool is_growing = report.facts.state == report_state::being_spooled;
-    return print_report(report, setup, claim) && (is_growing || report.change_mode(true));
+    return print_report(report, setup, claim) != print_result::failed &&
+           (is_growing || report.change_mode(true));
 }
 
 static bool mail_named(report_file& report, arguments names) {

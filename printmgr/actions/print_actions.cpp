@@ -39,12 +39,13 @@ static bool may_print_again(const report_facts& report) {
 static bool print_and_mark(report_list_entry& entry, report_file& report, const print_setup& setup) {
     print_claim claim(report.facts.name);
     announce(txt::now_printing, report.facts);
-    if (!print_report(report, setup, claim)) return false;
-    change_mode(entry, report, true);
-    return true;
+    const print_result result = print_report(report, setup, claim);
+    if (result == print_result::in_part) mess(txt::printed_in_part);
+    if (result == print_result::whole) change_mode(entry, report, true);
+    return result == print_result::whole;
 }
 
-// These two give false when a report wasn't printed, so that nobody is asked to remove it.
+// These two give false when a report wasn't printed whole, so that nobody is asked to remove it.
 static bool print_current(report_list_entry& entry, print_setup setup, bool from_list,
                           bool on_other_printer) {
     std::optional<report_file> report = open_entry(entry, with_messages | with_security);

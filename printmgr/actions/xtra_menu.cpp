@@ -3,15 +3,28 @@
 
 bool restricted_access = false;
 
+// Whoever has set a range expects its pages, and would send somebody all the others.
+static bool wants_all_pages(const workplace& place) {
+    const int to = leading_number(place.setup.to);
+    const bool has_range = leading_number(place.setup.from) > 1 ||
+                           (to != to_the_end && to != place.list.chosen()[0]->facts.pages);
+    return !has_range || user_confirms(txt::all_pages_question);
+}
+
 void xtra_menu(workplace& place) {
     constexpr int width = 22, column = 57;
     report_list& list = place.list;
+    const auto whole = [&place](void (*action)(report_list&)) {
+        return [&place, action] {
+            if (wants_all_pages(place)) action(place.list);
+        };
+    };
     buttons entries = {
-        {txt::xtra_text, txt::xtra_text_help, [&] { text_file(list); }},
+        {txt::xtra_text, txt::xtra_text_help, whole(text_file)},
         {txt::xtra_pcl, txt::xtra_pcl_help, hp_form_file},
         {txt::xtra_fax, txt::xtra_fax_help, [] { mess(txt::no_fax); }},
-        {txt::xtra_mail, txt::xtra_mail_help, [&] { mail_reports(list); }},
-        {txt::xtra_pc, txt::xtra_pc_help, [&] { send2zorterm(list); }},
+        {txt::xtra_mail, txt::xtra_mail_help, whole(mail_reports)},
+        {txt::xtra_pc, txt::xtra_pc_help, whole(send2zorterm)},
         {txt::xtra_form_type, txt::xtra_form_type_help, [&] { form_type(place.setup); }},
         {txt::xtra_forms, txt::forms_maint_help, [&] { forms_maint(list); }},
         {txt::xtra_status, txt::status_help, [&] { show_status(place.setup); }},

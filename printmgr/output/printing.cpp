@@ -57,52 +57,63 @@ static bool start_job(const report_file& file, const print_setup& setup, page_ra
 }
 
 // The paper stands at the top of a page, so the form feed before page 1 is left out.
-static bool send_pages(report_file& report, page_range range) {
+static print_result send_pages(report_file& report, page_range range) {
     int result = range.from == 0 ? print_fmt(banner_page(report.facts)) : 0;
     report.goto_page(1);
     report_line line;
     for (bool is_first = true; result == 0 && report.get_next_line(line); is_first = false)
         result = print_fmt(std::string_view(line.coded).substr(is_first && line.coded[0] == '\f'));
+    // The line that ends a range is the first one left out, or without form feeds the last one printed.
+    const bool leaves_out_pages =
+        range.from > 1 ||
+        (result == print_range_done && (line.coded.starts_with('\f') || report.get_next_line(line)));
     if (report.read_error != 0) print_abort(false);
-    return was_read_whole(report) && (result == 0 || result == print_range_done);
+    if (!was_read_whole(report) || (result != 0 && result != print_range_done)) return print_result::failed;
+    return leaves_out_pages ? print_result::in_part : print_result::whole;
 }
 
-static bool qprint(report_file& report, const print_setup& setup, page_range range, int copies,
-                   print_claim& claim) {
+static print_result qprint(report_file& report, const print_setup& setup, page_range range, int copies,
+                           print_claim& claim) {
+    print_result sent = print_result::failed;
     for (int copy = 0; copy < copies; ++copy) {
-        if (!start_job(report, setup, range)) return false;
+        if (!start_job(report, setup, range)) return print_result::failed;
         const bool spooler_copies = spooler_makes_copies();
         const bool passes_through = print_get_pc()->path.empty();
-        const bool sent = send_pages(report, range);
-        if (sent) claim.hand_over();
-        const bool printed = sent && print_end(spooler_copies ? copies : 1) == 0;
+        sent = send_pages(report, range);
+        if (sent != print_result::failed) claim.hand_over();
+        const bool printed = sent != print_result::failed && print_end(spooler_copies ? copies : 1) == 0;
         if (passes_through) disp_refresh_all(1);
-        if (!printed || spooler_copies) return printed;
+        if (!printed) return print_result::failed;
+        if (spooler_copies) break;
     }
-    return true;
+    return sent;
 }
 
 void announce(txt doing, const report_facts& report) {
     show_progress(phrase(doing, report.name, "-", report.title()));
 }
 
-bool print_report(report_file& report, const print_setup& setup, print_claim& claim) {
+print_result print_report(report_file& report, const print_setup& setup, print_claim& claim) {
     if (setup.printer.empty()) {
         mess(txt::no_printer_given);
-        return false;
+        return print_result::failed;
     }
     const int to = leading_number(setup.to), copies = std::max(leading_number(setup.copies), 1);
     const page_range range{std::max(leading_number(setup.from), 0), to == to_the_end ? 0 : to};
-    if (!report.facts.is_xml) return has_a_body(report.facts) && qprint(report, setup, range, copies, claim);
+    if (!report.facts.is_xml)
+        return has_a_body(report.facts) ? qprint(report, setup, range, copies, claim) : print_result::failed;
     // Its converter opens it by its name, which another one may have got while the user chose a printer.
     const std::optional<file_status> named = status_without_opening(report.facts.name);
-    if (named && !is_chosen_report(report.facts, *named)) return false;
+    if (named && !is_chosen_report(report.facts, *named)) return print_result::failed;
     work_files files;
     const std::string path = files.local_report(report);
     const file_descriptor opened = report.for_children();
     claim.hand_over();
-    return !path.empty() &&
-           print_xml(path, setup.printer, setup.form, range.from, range.to, copies, opened.get()) == 0;
+    if (path.empty() ||
+        print_xml(path, setup.printer, setup.form, range.from, range.to, copies, opened.get()) != 0)
+        return print_result::failed;
+    const bool leaves_out_pages = range.from > 1 || (range.to > 0 && range.to < report.facts.pages);
+    return leaves_out_pages ? print_result::in_part : print_result::whole;
 }
 
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {
@@ -125,9 +136,10 @@ bool do_print_all(report_list& list, const print_setup& setup, bool batched_only
         print_setup own = setup;
         own.to = "0";
         own.use_form_on_this_printer(report->facts.form);
-        const bool done = print_report(*report, own, claim);
-        printed += done;
-        all_went_well &= done && report->change_mode(true);
+        const print_result done = print_report(*report, own, claim);
+        printed += done != print_result::failed;
+        all_went_well &=
+            done == print_result::in_part || (done == print_result::whole && report->change_mode(true));
         entry->facts = report->facts;
     }
     clrmsg();

@@ -6,7 +6,9 @@
 #include "printmgr/settings/print_setup.h"
 #include "printmgr/texts.h"
 
-bool print_report(report_file& report, const print_setup& setup, print_claim& claim);  // doesn't mark it
+// Doesn't mark it. In part: the range has left out pages, so that the next `-d` mustn't find it marked.
+enum class print_result { failed, in_part, whole };
+print_result print_report(report_file& report, const print_setup& setup, print_claim& claim);
 
 // Prints, each on its own form and to its end, the reports that wait for it, marks them and tells how many.
 // Those that somebody else is printing are his. False when one was left out or failed.

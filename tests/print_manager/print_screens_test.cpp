@@ -214,10 +214,20 @@ TEST_F(print_screens, a_range_from_page_0_starts_with_a_banner_and_each_copy_is_
     user.step(enter, "Name of a Printer");
     user.step("lp" + enter, "From Page to start");
     user.step("0" + enter + "2" + enter + "3" + enter, "Print/spool the report");
-    user.step("p", remove_question);
+    user.step("p", "Pages were left out");
+    user.close(enter, "Pages were left out");
     const std::string copy = "[form]XJob name  : Bill[form]Bill 1.1[form]Bill 2.1";
     EXPECT_EQ(run("grep -o '\\[form\\]X\\?\\|Job name.*Bill\\|Bill ...' paper | tr -d '\\n'"),
               copy + copy + copy);
+    EXPECT_EQ(states(), "#P1 ");
+
+    user.extra("m", "Take all pages ?");
+    user.close("n", "Take all pages ?");
+    user.step("c", at_pattern);
+    user.type(enter + enter + enter + "1" + enter + "4" + enter + enter);
+    user.wait_for("Print/spool the report");
+    user.step("p", remove_question);
+    EXPECT_EQ(states(), "#P1P ");
 }
 
 TEST_F(print_screens, what_was_entered_for_one_report_counts_for_no_other) {
