@@ -86,8 +86,13 @@ int html(html_writer& page, std::string_view title) {
     return 0;
 }
 
-int html_end(html_writer& page) {
+void html_end_table(html_writer& page) {
     if (page.table_open) html_markup(page, "</TABLE>\n</CENTER>\n");
+    page.table_open = false;
+}
+
+int html_end(html_writer& page) {
+    html_end_table(page);
     if (page.preformatted_open) html_markup(page, "</PRE>\n");
     html_markup(page, "</BODY>\n</HTML>\n");
     html_flush(page);

@@ -48,3 +48,4 @@ void html_set_fixwidth(html_writer& page);
 void html_title_line(html_writer& page, std::string_view text);
 // A row of the table, which is begun when none is open. The cells are markup; see html_cells.h.
 void html_table_row(html_writer& page, std::string_view cells);
+void html_end_table(html_writer& page);  // if one is open

@@ -159,6 +159,7 @@ static void html_text_heading() {
 }
 
 static void html_table_heading() {
+    html_end_table(htm);
     for (int i = 0; i < section.title_line_count; ++i) html_title_line(htm, text_in(section.heading[i].text));
     for (int i = 0; i < section.heading_line_count - section.title_line_count; ++i) {
         std::string row;
@@ -168,15 +169,29 @@ static void html_table_heading() {
     }
 }
 
-// A web page is one page, however long.
+static std::u32string title() {
+    std::u32string text;
+    for (int i = 0; i < section.title_line_count; ++i) text += section.heading[i].text;
+    return text;
+}
+
+// A web page is one page, however long. Only another title makes a heading in the middle of it.
+static void html_heading() {
+    const std::u32string title_above = title();
+    fill_in_heading();
+    if (page_count > 1 && title() == title_above) return;
+    if (page_count > 1 && !in_table()) html_newline(htm);
+    in_table() ? html_table_heading() : html_text_heading();
+}
+
 static void newpage() {
-    is_page_due = false;
+    const bool is_asked_for = std::exchange(is_page_due, false);
     is_page_bare = true;
     ++page_count;
-    if (!generator.is_html()) return spool_heading();
-    if (page_count > 1) return;
-    fill_in_heading();
-    in_table() ? html_table_heading() : html_text_heading();
+    if (!generator.is_html())
+        spool_heading();
+    else if (is_asked_for)
+        html_heading();
 }
 
 void ask_new_page() {

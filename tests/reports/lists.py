@@ -374,6 +374,14 @@ class Lists(unittest.TestCase):
         page = self.output('label width 9 repeating 3 label line 1 area label line 2 shop', SALES, '-H q.enq q.xtr out')
         self.assertEqual(Cells(page).rows, [['north', 'north', 'north'], ['a', 'a', 'b'], ['south'], ['b']])
 
+    def test_a_web_page_has_each_title_above_its_rows(self):
+        pages = 'title line 1 "In " area suppress area qty price new page on area shop'
+        for option in ['-h', '-H']:
+            page = self.output(pages, SALES, option + ' q.enq q.xtr out')
+            words = re.sub('<[^>]*>', ' ', page.split('<BODY')[1]).split()[1:]
+            self.assertEqual(words, 'In north shop a a b In south shop b'.split())
+            self.assertEqual(page.count('<TABLE'), page.count('</TABLE>'))
+
     def test_a_web_page_of_plain_lines_follows_its_format_file(self):
         with open('look.ini', 'w') as look:
             look.write('PAGE_COLOR=\'#FF0000 onload=a()\'\r\nheading_font="Courier New"><s a="\nheading_size=5')
