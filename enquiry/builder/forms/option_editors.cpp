@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "enquiry/builder/files/files.h"
 #include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/builder/forms/line_editor.h"
 #include "enquiry/builder/model/reader.h"

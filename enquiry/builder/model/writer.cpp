@@ -373,6 +373,10 @@ static std::string list_section() {
            list_fields_line("new page on", enq.newpage) + sort_clause();
 }
 
+bool has_list_section() {
+    return enq.format == output_format::list && !list_section().empty();
+}
+
 static std::string format_section() {
     switch (enq.format) {
         case output_format::report:

@@ -15,6 +15,8 @@ std::string enquiry_text();
 // Replaces the file that was read. False after the message "Can't overwrite": the old file is whole then.
 bool store_enquiry(const std::string& text);
 
+bool has_list_section();  // titles, totals and the like, which only a list can keep
+
 // Only the list generator sorts by one occurrence of an array, or by a count or a sum.
 bool needs_list_to_sort(const enq_field_ref& key);
 // ORDER BY would choose another last row of each group, whose plain fields are shown.
