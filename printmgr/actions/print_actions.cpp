@@ -40,9 +40,11 @@ static bool print_and_mark(report_list_entry& entry, report_file& report, const 
     print_claim claim(report.facts.name);
     announce(txt::now_printing, report.facts);
     const print_result result = print_report(report, setup, claim);
-    if (result == print_result::in_part) mess(txt::printed_in_part);
     if (result == print_result::whole) change_mode(entry, report, true);
-    return result == print_result::whole;
+    const bool waits_for_more =
+        result == print_result::in_part && report.facts.state != report_state::printed;
+    if (waits_for_more) mess(txt::printed_in_part);
+    return result != print_result::failed && !waits_for_more;
 }
 
 // These two give false when a report wasn't printed whole, so that nobody is asked to remove it.

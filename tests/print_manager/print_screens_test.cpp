@@ -223,11 +223,14 @@ TEST_F(print_screens, a_range_from_page_0_starts_with_a_banner_and_each_copy_is_
 
     user.extra("m", "Take all pages ?");
     user.close("n", "Take all pages ?");
-    user.step("c", at_pattern);
-    user.type(enter + enter + enter + "1" + enter + "4" + enter + enter);
-    user.wait_for("Print/spool the report");
-    user.step("p", remove_question);
-    EXPECT_EQ(states(), "#P1P ");
+    for (const char* last_page : {"4", "3"}) {  // once printed whole, it stays so
+        user.step("c", at_pattern);
+        user.type(enter + enter + enter + "1" + enter + last_page + enter + enter);
+        user.wait_for("Print/spool the report");
+        user.step("p", remove_question);
+        user.close("n", remove_question);
+        EXPECT_EQ(states(), "#P1P ");
+    }
 }
 
 TEST_F(print_screens, what_was_entered_for_one_report_counts_for_no_other) {
