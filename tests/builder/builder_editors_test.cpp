@@ -172,7 +172,11 @@ TEST_F(editors, the_report_and_extra_menus_set_the_options) {
           {"c\r\"Towns\" town" + finish + "f", "Cannot have label and title lines"},
           {"\rwc0\r", "Number expected"},
           {"\r60\r" + cancel, main_menu}},
-         "report width is 60\ntitle line 1 is \"Towns\" town\n"},
+         "report width is 60\ntitle line 2 is \"Towns\" town\n"},
+        {towns + "format is lst label width 36 label line 1 town label line 3 cust-name label line 6\n",
+         {{"rf", "LABEL FORMAT"}, {"c\"To \" town" + finish, "Report Menu"}, {cancel, main_menu}},
+         "label width is 36\nlabel line 1 is \"To \" town\nlabel line 3 is cust-name\nlabel line 6 is \" "
+         "\"\n"},
         {towns,
          {{"rf", "LABEL FORMAT"},
           {"ccust-name" + std::string(10, '\r') + "30\r2\rl", "Can't convert this report"},

@@ -51,7 +51,8 @@ bool mod_lines(di_window* window, text_lines& lines, const line_area& area, cons
         if (rules.are_aliases && !std::equal(lines.begin(), lines.end(), edited->begin()))
             tell_user(builder_text::alias_modified);
         const auto window_end = edited->begin() + rows;
-        edited->erase(std::remove(edited->begin(), window_end, ""), window_end);
+        if (!rules.have_numbers) edited->erase(std::remove(edited->begin(), window_end, ""), window_end);
+        while (rules.have_numbers && !edited->empty() && edited->back().empty()) edited->pop_back();
         if (!rules.check || edited->empty() || rules.check(*edited)) {
             lines = std::move(*edited);
             return true;

@@ -16,7 +16,8 @@ struct line_area {
 };
 
 struct line_rules {
-    bool are_aliases = false;  // warns when one that existed is changed
+    bool are_aliases = false;   // warns when one that existed is changed
+    bool have_numbers = false;  // an empty line then keeps its place, unless nothing stands behind it
     // Sees the lines unless none is left. When it has refused them, with a message, they are edited again.
     std::function<bool(const std::vector<std::string>& lines)> check{};
 };

@@ -86,7 +86,9 @@ static bool may_edit_tlines(bool labels) {
 
 static bool check_tlines(const text_lines& lines) {
     if (lines.size() > most_tlines) return tell_user(too_many_label_lines), false;
-    const auto is_sound = [](const std::string& line) { return is_title_line(line, error_reports::boxes); };
+    const auto is_sound = [](const std::string& line) {
+        return line.empty() || is_title_line(line, error_reports::boxes);
+    };
     if (std::ranges::all_of(lines, is_sound)) return true;
     tell_user(text_needs_quotes);
     return false;
@@ -97,17 +99,21 @@ static bool edit_tlines(di_window* window, bool labels, const line_area& area,
     for (int row = area.first_row; row <= area.last_row; row++)
         disp_textf(window, 0, row, 2, "Line %d", row - area.first_row + 1);
     text_lines lines;
-    for (int number = 0; const title_line& piece : enq.tlines) {
-        if (std::exchange(number, piece.number) != piece.number) lines.emplace_back();
-        lines.back() += piece.text;
+    for (const title_line& piece : enq.tlines) {
+        lines.resize(std::max<std::size_t>(lines.size(), piece.number));
+        // A line without a text gives a label its height, and must be seen to be taken away.
+        lines[piece.number - 1] += piece.text.empty() ? "\" \" " : piece.text;
     }
     info_str(text_of(text_needs_quotes));
-    const bool accepted = mod_lines(window, lines, area, {.check = check_tlines}, further_fields);
+    const bool accepted =
+        mod_lines(window, lines, area, {.have_numbers = true, .check = check_tlines}, further_fields);
     clrmsg();
     if (!accepted) return false;
     enq.tlines.clear();
-    for (int number = 1; const std::string& line : lines)
-        enq.tlines.push_back({.number = number++, .text = line});
+    for (int number = 1; const std::string& line : lines) {
+        if (!line.empty()) enq.tlines.push_back({.number = number, .text = line});
+        ++number;
+    }
     enq.labels = labels && !lines.empty();
     return true;
 }
@@ -184,6 +190,9 @@ void no_headings() {
     const auto chosen = formats[choice].first;
     if (chosen != output_format::list && std::ranges::any_of(enq.ordlist, needs_list_to_sort))
         return tell_user(only_lists_sort_so);
+    if (chosen != output_format::list && has_list_section() &&
+        confirm(text_of(layout_goes), false) != confirm_yes)
+        return;
     if (chosen != output_format::excel || ask_excel_name()) enq.format = chosen;
 }
 
