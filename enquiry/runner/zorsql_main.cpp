@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "curses/client_mode.h"
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary/dictionary.h"
@@ -17,6 +19,7 @@
 #include "language/error_file.h"
 #include "language/scanner.h"
 #include "language/screen_messages.h"
+#include "lib/file_contents.h"
 #include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -98,6 +101,16 @@ static bool is_printed() {
     return enquiry.format == output_format::list || enquiry.format == output_format::report;
 }
 
+// An option behind the enquiry's name is such an argument, too, and so is the rest of a name without quotes.
+static void warn_of_idle_arguments() {
+    const std::string text = file_contents(run.preprocessed).value_or("");
+    int used = 0;
+    for (std::size_t at = 0; (at = text.find('$', at)) != text.npos;)
+        used = std::max(used, leading_number(std::string_view(text).substr(++at)));
+    if (std::ssize(run.arguments) > used)
+        warn_msg("The enquiry has no use for this argument", run.arguments[used]);
+}
+
 static void compile() {
     open_dict("", true);
     find_enquiry();
@@ -109,6 +122,7 @@ static void compile() {
     gw_argv = run.arguments;
     gw_argv.insert(gw_argv.begin(), run.filename);
     parse_enquiry();
+    if (errflg == 0) warn_of_idle_arguments();
     if (run.html != html_form::none && !is_printed()) enquiry.format = output_format::list;
     close_spec(0);
     close_dict();

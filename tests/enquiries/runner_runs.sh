@@ -30,8 +30,10 @@ zordict load firm more.op6 > /dev/null
 printf '3\n1\n' > listed.csv
 
 ask() { # TEXT [OPTION]: the lines that are shown, and the status
+    local argument=
+    [[ $1 != *'$1'* ]] || argument=7
     printf '%s\n' "$1" > q.enq
-    ${heeding:-} zorsql "${2:--e}" q 7 2>&1 < /dev/null | tr -d '\r' | tr -s '\n ' '/ '
+    ${heeding:-} zorsql "${2:--e}" q $argument 2>&1 < /dev/null | tr -d '\r' | tr -s '\n ' '/ '
     echo "${PIPESTATUS[0]}"
 }
 gives() { check "$1" "$(ask "$1")" "$2"; }
@@ -303,6 +305,8 @@ echo 'select town from customers where cust-no = num($1) format is external' > t
 program caller <<< 'PROCEDURE main  ENQUIRE "town" PARAMETERS ARE "1012"  END-PROCEDURE'
 zorspl -b caller < /dev/null > messages 2>&1
 check ENQUIRE "$(cat town.txt messages | head -n 1)" $'Hull\r'
+check 'an argument too many' "$(zorsql -e town 10 12 2>&1 < /dev/null | xargs)" \
+    'town.enq, WARNING The enquiry has no use for this argument - 12'
 ZORCPUSTATS=stats zorsql -e town 1012 > /dev/null
 check statistics "$(cut -d '|' -f 3,4,29- stats)" 'S|B|1|1012|'
 
