@@ -481,7 +481,7 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
                       without_key = "SELECT * FROM pets ORDER BY town, pet ", list = "REVIEW OCCURS 3 ",
                       anew = "GET all-pets KEY IS 4 RE-SELECT", none = "You are not positioned";
     const struct {
-        std::string screen, refresh, shown;
+        std::string screen, refresh, shown, typed = "";
     } cases[] = {{by_key, "REFRESH DATA", "at 3b"},
                  {by_key, "REFRESH REVIEW", "at 3b"},
                  {sorted, "REFRESH DATA", "at 1b"},
@@ -492,8 +492,10 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
                  {by_key + list, anew, "at 3b"},
                  {without_key, "DO card correct", "at 1c"},
                  {without_key, "DO card correct REFRESH DATA", "at 1c"},
+                 {by_key, "DO renumber correct ONCE RE-SELECT", "at 9b", "9\r"},
+                 {by_key + list, "DO renumber correct ONCE RE-SELECT", "at 9b", "9\r"},
                  {by_key, "DELETE others REFRESH REVIEW REFRESH DATA", none}};
-    for (const auto& [screen, refresh, shown] : cases) {
+    for (const auto& [screen, refresh, shown, typed] : cases) {
         SCOPED_TRACE(screen + refresh);
         const customers shop(0, pets_of_towns + R"(
             MODE move PROMPT "Move" CURRENT MODE look PROMPT "Look" CURRENT
@@ -509,10 +511,12 @@ TEST(modes, stay_on_their_record_when_another_object_changes_the_key_by_which_it
                 END-CONFIRM
             END-SCREEN
             SCREEN card WINDOW @ 12,5 TO @ 18,60 PRIMARY pets
-            DETAIL SET town = "c" CONFIRM AUTO END-CONFIRM END-SCREEN)");
+            DETAIL SET town = "c" CONFIRM AUTO END-CONFIRM END-SCREEN
+            SCREEN renumber WINDOW @ 12,5 TO @ 18,60 PRIMARY all-pets
+            DETAIL ACCEPT pet @ 14,10 CONFIRM AUTO END-CONFIRM END-SCREEN)");
         terminal user = shop.start();
         press(user, "", "Look");
-        press(user, up + "ml", shown);
+        press(user, up + "m" + typed + "l", shown);
         if (shown == none) user.type(enter);
         leave(user);
     }

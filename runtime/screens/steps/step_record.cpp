@@ -229,8 +229,21 @@ void forget_entered(step_record& step) {
     keep_fields(step);
 }
 
+// RE-SELECT looks for the record by what the fields hold. A second object has given it another number, and
+// has left that there.
+static bool is_found_by_new_number(const step_record& step) {
+    const record_place& own = step.own.place;
+    if (!scr->selection->has(sel_no_row_yet) || rowid_is_null(own.rowid) || step.own.values.empty() ||
+        is_used_since(own) || same_key(*own.object, 1, own.object->record(), step.own.values.data()))
+        return false;
+    const scoped_value<int> kept_iserrno(iserrno);
+    isrowid = own.rowid;
+    return set_rowid(*own.object, 0, false) == 0 && reread(*own.object, 0, altrec.data()) == 0 &&
+           same_key(*own.object, 1, own.object->record(), altrec.data());
+}
+
 void give_back_reads(step_record& step) {
-    if (step.row.fields.empty() || is_led_away(step)) return;
+    if (step.row.fields.empty() || is_led_away(step) || is_found_by_new_number(step)) return;
     step.keeper.put_back();
     if (step.own.place.object && !is_unused_or_undone(step.own.place)) renew_fields(step);
 }
