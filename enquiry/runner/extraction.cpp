@@ -6,6 +6,7 @@
 #include "enquiry/runner/plan/planner.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
+#include "enquiry/runner/selection/authors.h"
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
 #include "lib/values/value_stack.h"
@@ -31,14 +32,19 @@ class counted_rows final : public row_output {
 
 }  // namespace
 
+static std::unique_ptr<row_output> result_file(const xtr_columns& columns, separated_by separator) {
+    check_result_for_authors(extern_file(separator, run.shown_name()));
+    return make_extern(columns, separator, run.shown_name());
+}
+
 // A check must leave the file or sheet of the last run alone.
 static std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
     if (run.is_filter())
         return text_lines(columns,
                           run.to == destination::bars_on_output ? separated_by::bars : separated_by::commas);
     switch (run.check_only ? output_format::list : enquiry.format) {
-        case output_format::commas: return make_extern(columns, separated_by::commas, run.shown_name());
-        case output_format::bars: return make_extern(columns, separated_by::bars, run.shown_name());
+        case output_format::commas: return result_file(columns, separated_by::commas);
+        case output_format::bars: return result_file(columns, separated_by::bars);
         case output_format::spreadsheet: return initiate_excel(columns, enquiry.sheet_name);
         default: return make_xtr(columns, run.extract);
     }

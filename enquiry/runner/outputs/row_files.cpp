@@ -10,7 +10,6 @@
 #include "enquiry/common/result_size.h"
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
-#include "enquiry/runner/selection/authors.h"
 #include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
@@ -188,7 +187,5 @@ std::string extern_file(separated_by separator, const std::string& enquiry_name)
 
 std::unique_ptr<row_output> make_extern(const xtr_columns& columns, separated_by separator,
                                         const std::string& enquiry_name) {
-    const std::string name = extern_file(separator, enquiry_name);
-    check_result_for_authors(name);
-    return std::make_unique<text_file_output>(columns, separator, name);
+    return std::make_unique<text_file_output>(columns, separator, extern_file(separator, enquiry_name));
 }
