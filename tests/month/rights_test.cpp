@@ -2386,7 +2386,7 @@ open('text', 'w')
     }
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
 
-    site().as("carl", "zorspl -b 0 add_shar second; zorspl -b 0 add_last second; chmod 600 plans; rm moved");
+    site().as("carl", "zorspl -b 0 add_shar second; zorspl -b 0 add_last second; chmod 600 plans; mv moved other.lok; chmod 600 other.lok");
     site().as("ann", "zorspl -b 0 add_hers second; mkdir -m 2770 2027; zorspl -b 0 add_2027 new");
     const std::string records = "cat shared.dat hers.dat last/bills.dat 2027/bills.dat | tr -d '\\0'",
                       records_before = site().run(records);
@@ -2408,7 +2408,7 @@ open('text', 'w')
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
     const std::string changed = root_types("cd /srv/firm && find data.old");
     for (const char* file :
-         {"data.old plans -rw------- carl", "data moved ", "data.old 2027/bills.dat -rw-rw---- ann"})
+         {"data.old plans -rw------- carl", "data moved ", "data.old other.lok -rw------- carl", "data.old 2027/bills.dat -rw-rw---- ann"})
         EXPECT_HOLDS(changed, file);
     EXPECT_EQ(changed.find("hers.dat"), changed.npos) << changed;
     EXPECT_HOLDS(root_types("cd /srv/firm/data && copy="), whole);
