@@ -30,7 +30,7 @@ class join_lookup {
     int read(const sel_state& select, sel_object& object, bool forwards);  // as that does
 
   private:
-    static constexpr int cost = 16;  // so many readings of all records are worth holding them
+    static constexpr int cost = 25;  // so many readings of all records are worth holding them
 
     bool is_good(const sel_object& object, bool forwards) const;
     void look_up(const sel_state& select, sel_object& object, bool forwards);
