@@ -105,8 +105,16 @@ static bool is_printed() {
 static void warn_of_idle_arguments() {
     const std::string text = file_contents(run.preprocessed).value_or("");
     int used = 0;
-    for (std::size_t at = 0; (at = text.find('$', at)) != text.npos;)
-        used = std::max(used, leading_number(std::string_view(text).substr(++at)));
+    char quote = 0;  // "$1" is a text as it stands
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const char c = text[at];
+        if (c == '\n')
+            quote = 0;
+        else if (quote == 0 && c == '$')
+            used = std::max(used, leading_number(std::string_view(text).substr(at + 1)));
+        else if (c == quote || (quote == 0 && (c == '"' || c == '\'')))
+            quote = quote == 0 ? c : '\0';
+    }
     if (std::ssize(run.arguments) > used)
         warn_msg("The enquiry has no use for this argument", run.arguments[used]);
 }

@@ -6,8 +6,8 @@ bool restricted_access = false;
 // Whoever has set a range expects its pages, and would send somebody all the others.
 static bool wants_all_pages(const workplace& place) {
     const int to = leading_number(place.setup.to);
-    const bool has_range = leading_number(place.setup.from) > 1 ||
-                           (to != to_the_end && to != place.list.chosen()[0]->facts.pages);
+    const bool has_range =
+        leading_number(place.setup.from) > 1 || (to > 0 && to < place.list.chosen()[0]->facts.pages);
     return !has_range || user_confirms(txt::all_pages_question);
 }
 
