@@ -117,6 +117,20 @@ int sel_reread(std::uint32_t link, sel_state* select, bool lock, bool move) {
     return 0;
 }
 
+bool sel_has_record(sel_state* select, const std::vector<std::uint8_t>& record) {
+    if (!select->has(sel_rowid_mode)) return true;  // no record makes a row
+    const scoped_value<sel_state*> kept_select(curr_sh);
+    const scoped_value<std::uint32_t> kept_flags(select->flags);
+    const scoped_value<int> kept_iserrno(iserrno);
+    std::uint8_t* const read = first_object(*select).cursor.record();
+    const std::vector<std::uint8_t> row = select->joined_row, last_read(read, read + record.size());
+    const bool is_row = sel_qualifies(select, record.data()) &&
+                        (!select->has(sel_sort_built) || select->sorted.has_row(select->row, rowid_length));
+    std::ranges::copy(row, select->joined_row.begin());
+    std::ranges::copy(last_read, read);
+    return is_row;
+}
+
 void sel_restart_si(std::uint32_t link, sel_state* select) {
     object_info& object = db_current->object(link);
     object.o_flags &= ~ob_scroll_stale;

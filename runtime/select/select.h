@@ -136,6 +136,8 @@ int sel_reread(std::uint32_t object, sel_state* select, bool lock, bool move);
 // fetched.
 bool sel_re_validate(sel_state* select, bool claim);
 bool sel_qualifies(sel_state* select, const std::uint8_t* record);  // the same for any record of that object
+// Whether that object's current record, with these values, is one of the rows. The select stays where it is.
+bool sel_has_record(sel_state* select, const std::vector<std::uint8_t>& record);
 // The next fetch starts at the values that the fields of the select's order have now, or its first ones.
 inline constexpr int sel_whole_key = INT_MAX;
 int sel_position(sel_state* select, int leading_parts = sel_whole_key);

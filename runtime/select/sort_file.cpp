@@ -1,5 +1,6 @@
 #include "runtime/select/sort_file.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <limits>
 #include <utility>
@@ -100,12 +101,16 @@ void sort_file::close() {
     isrowid = callers;
 }
 
-void sort_file::reopen() {
-    if (open(0) != 0) miscerror("Can't re-open sort file '%.259s' (error=%d)", path.c_str(), iserrno);
+void sort_file::return_to_place() {
     if (saved_side == 0) return;
     isrowid = saved_row;
     io_sort(io_op::set_rowid, 0, nullptr);
     if (saved_side != mode_current) io_sort(io_op::position, mode_current | saved_side, nullptr);
+}
+
+void sort_file::reopen() {
+    if (open(0) != 0) miscerror("Can't re-open sort file '%.259s' (error=%d)", path.c_str(), iserrno);
+    return_to_place();
 }
 
 int sort_file::call(io_op op, io_mode mode, std::uint8_t* row) {
@@ -120,4 +125,25 @@ int sort_file::fill(std::uint8_t* row) {
 
 int sort_file::write(std::uint8_t* row) {
     return call(io_op::write, 0, row) == 0 || (is_unique && iserrno == ISERR_DUPLICATE) ? 0 : -1;
+}
+
+// Mostly it stands where its values belong.
+bool sort_file::has_row(const std::uint8_t* row, std::size_t length) {
+    const scoped_value<row_id> kept_rowid(isrowid);
+    if (handle < 0) reopen();
+    save_place();
+    std::vector<std::uint8_t> key(row, row + layout.record_size), other(key.size());
+    const auto is_ahead = [&] {
+        while (read(true, other.data()) == 0)
+            if (std::equal(row, row + length, other.begin())) return true;
+        return false;
+    };
+    position(0, key.data());
+    bool found = is_ahead();
+    if (!found) {
+        position(mode_first, key.data());
+        found = is_ahead();
+    }
+    return_to_place();
+    return found;
 }

@@ -36,12 +36,15 @@ class sort_file {
     int read(bool forwards, std::uint8_t* row) {  // leaves its identifier in `isrowid`
         return call(io_op::read, forwards ? mode_next : mode_previous, row);
     }
+    // Whether any row begins with the same bytes as this one. The file stays where it stands.
+    bool has_row(const std::uint8_t* row, std::size_t length);
 
   private:
     int io_sort(io_op op, io_mode mode, std::uint8_t* row, io_answer* answer = nullptr);
     void save_place();
     int call(io_op op, io_mode mode, std::uint8_t* row);
     int open(io_mode mode);
+    void return_to_place();
     void reopen();
 
     db_program* program = nullptr;
@@ -51,7 +54,7 @@ class sort_file {
     int handle = -1;
     spare_file spare{spare_file::sort, 0, false, {}};
 
-    // While the file is closed: the row that it stood on or beside.
+    // While the file is closed or searched: the row that it stood on or beside.
     row_id saved_row{};
     io_mode saved_side = 0;  // mode_current, mode_before or mode_after
 };

@@ -578,6 +578,48 @@ TEST(modes, work_on_the_marked_row_of_a_joined_list_whatever_the_step_before_has
     leave(user);
 }
 
+TEST(modes, stay_on_their_row_when_a_window_or_a_get_leads_to_a_record_that_is_none_of_the_rows) {
+    const std::string filtered = "PRIMARY cust WHERE code <> 30 ",
+                      list = "REVIEW OCCURS 3 REVIEW-FROM-START ",
+                      sorted = "SELECT * FROM cust ORDER BY town ", find = "f30\r",
+                      enter_one = "e25\rtown25\ry\r";
+    const struct {
+        std::string screen, step, typed;
+    } cases[] = {{filtered, "DO card", find},
+                 {filtered, "DO card REFRESH DATA", find},
+                 {filtered + list, "DO card", find},
+                 {filtered + list, "DO card REFRESH", find},
+                 {filtered + list, "GET cust KEY IS 30", ""},
+                 {sorted, "DO card", enter_one},
+                 {sorted + list, "DO card", enter_one},
+                 {sorted + list, "DO card REFRESH REVIEW", enter_one}};
+    for (const auto& [screen, step, typed] : cases) {
+        SCOPED_TRACE(screen + step);
+        const customers shop(4, R"(
+            MODE look PROMPT "Look" CURRENT MODE trust PROMPT "Trust" CURRENT PERFORM more
+            PROCEDURE more SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE
+            SCREEN main )" + screen +
+                                    R"(ALLOW look trust search
+            DETAIL ACCEPT code @ 2,10 ACCEPT town @ 2,20
+                CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = look )" +
+                                    step + R"( END-IF END-CONFIRM
+            END-SCREEN
+            SCREEN card WINDOW @ 8,1 TO @ 18,60 PRIMARY cust ALLOW entry-once search
+            DETAIL ACCEPT code @ 10,10 ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        user.type(down + "l");
+        if (!typed.empty()) {
+            user.wait_for("Entry");
+            user.type(typed + cancel);
+            user.wait_until_gone("Entry");
+        }
+        user.type("t" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_NE(shop.stored().find(" 20 town20    6\n"), std::string::npos) << shop.stored();
+    }
+}
+
 TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one) {
     const customers shop(3, R"(
         OBJECT all-cust LIKE cust

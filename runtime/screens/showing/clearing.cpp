@@ -234,7 +234,7 @@ void show_current_record(op_link routine) {
 static void show_current_line(op_link routine) {
     object_info* const object = primary_object(routine);
     const step_record* const step = object ? step_about(*object) : nullptr;
-    if (step && !has_no_record(*object) && !is_led_away(*step)) reread_row(routine, false);
+    if (step && !has_no_record(*object) && !is_led_to_row(*step)) reread_row(routine, false);
     show_detail(routine);
 }
 
@@ -245,7 +245,7 @@ static void refresh_data(op_link routine) {
     // The program may have looked at other records through the screen's object, and another file's values may
     // have come into its fields, also into those of its key.
     if (entered == 0 && running_step && running_step->frame == scr) {
-        if (!is_led_away(*running_step)) return_to_own_record(*running_step, true);
+        if (!is_led_to_row(*running_step)) return_to_own_record(*running_step, true);
         give_back_reads(*running_step);
     }
     if (has_review(routine) && entered == 0) return show_current_line(routine);

@@ -184,7 +184,7 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
 static void run_performed() {
     step_record* const step = running_step && running_step->frame == scr ? running_step : nullptr;
     if (step) {
-        if (!is_led_away(*step)) return_to_own_record(*step, true);
+        if (!is_led_to_row(*step)) return_to_own_record(*step, true);
         const bool is_typed = (scr->mode->flags & mode_rec::correct) != 0;  // and stored now
         is_typed ? keep_fields(*step) : give_back_reads(*step);
     }

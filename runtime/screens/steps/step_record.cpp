@@ -135,6 +135,13 @@ bool is_led_away(const step_record& step) {
     return !values.empty() && is_nearer(*own.object, values, step.own.values);
 }
 
+bool is_led_to_row(const step_record& step) {
+    if (!is_led_away(step)) return false;
+    object_info& object = *step.own.place.object;
+    return !scr->selection || scr->selection->objects.front()->info != &object ||
+           sel_has_record(scr->selection, as_last_seen(object));
+}
+
 // Where its record was. The values tell that to the next step, too, which may read the same other record as
 // this one.
 static void stand_at_own_place(const step_record& step) {
@@ -243,7 +250,7 @@ static bool is_found_by_new_number(const step_record& step) {
 }
 
 void give_back_reads(step_record& step) {
-    if (step.row.fields.empty() || is_led_away(step) || is_found_by_new_number(step)) return;
+    if (step.row.fields.empty() || is_led_to_row(step) || is_found_by_new_number(step)) return;
     step.keeper.put_back();
     if (step.own.place.object && !is_unused_or_undone(step.own.place)) renew_fields(step);
 }
@@ -284,7 +291,7 @@ bool follow_program(step_record& step, int mode_flags) {
         forget_reads(own);
         return !only_enters(mode_flags) && drop_strange_key(object);
     }
-    if (!is_led_away(step)) {
+    if (!is_led_to_row(step)) {
         const bool had_record = !rowid_is_null(own.rowid) && !(mode_flags & mode_rec::remove);
         const bool has_deleted = object.count.deletes != own.used.deletes;
         if (stay_on_own_record(step, mode_flags) || !had_record || !has_deleted) return false;

@@ -66,6 +66,8 @@ void note_move_in_list(object_info& object);
 
 // Whether the fields hold the record that the program has read last, and not the step's own.
 bool is_led_away(const step_record& step);
+// The same, where the screen can follow: what isn't among its rows leads the user nowhere.
+bool is_led_to_row(const step_record& step);
 // Makes the step's own record current again, on demand with the lock that it had. False when it is locked, or
 // gone: then the object stands where that was.
 bool return_to_own_record(const step_record& step, bool with_lock);
