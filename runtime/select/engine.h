@@ -87,6 +87,7 @@ struct division_guard {
 void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,
                    const object_field& field);
 void find_field_places(sel_state& select);
+void put_read(std::uint8_t* to, const std::uint8_t* value, int size);  // into the fields
 
 // sorting.cpp
 int sel_build_sort(sel_state& select, bool quiet);

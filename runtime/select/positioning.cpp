@@ -353,7 +353,7 @@ static bool take_stored_order(sel_state& select) {
         return false;
     for (const sel_item* const item : select.order)
         if (item->object == &first)
-            std::memcpy(program_value(*item), altrec.data() + item->field.offset, item->field.width());
+            put_read(program_value(*item), altrec.data() + item->field.offset, item->field.width());
     return true;
 }
 

@@ -52,11 +52,12 @@ void row_keeper::forget_reads() {
 }
 
 void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
-                           const std::uint8_t* before) {
+                           const std::uint8_t* before, const object_info* renewed) {
     if (!before) before = place;
     for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer) {
         const row_fields& row = *keeper->row;
         if (keeper->is_paused || place >= row.end || place + size <= row.first) continue;
+        if (renewed && keeper->may_show(*renewed)) continue;
         if (keeper->kept.empty()) keeper->kept.resize(row.fields.size());
         const auto from = std::ranges::lower_bound(row.fields, place, std::less<>(), own_place);
         for (auto i = static_cast<std::size_t>(from - row.fields.begin()); i < row.fields.size(); ++i) {
@@ -93,11 +94,24 @@ void row_keeper::note_assigned(const std::uint8_t* place, std::size_t size) {
 }
 
 bool row_keeper::may_show(const object_info& object) const {
+    // Where a number isn't known, the first key tells: the fields hold the object's record, `kept` the row's.
+    const auto has_other_value = [&](const object_key_part& part) {
+        const object_field* const field = object.layout.find(part.field);
+        for (std::size_t i = 0; field && i < kept.size(); ++i)
+            if (!kept[i].value.empty() &&
+                std::ranges::count(row->fields[i].places, object.record() + field->offset) != 0)
+                return true;
+        return false;
+    };
+    const auto has_other_key = [&] {
+        const auto& keys = object.layout.keys;
+        return !keys.empty() && std::ranges::any_of(keys.front().parts, has_other_value);
+    };
     return records.empty() || std::ranges::any_of(records, [&](const row_record& shown) {
-               const bool may_be_it =
-                   rowid_is_null(shown.rowid) || rowid_is_null(object.rowid) || shown.rowid == object.rowid;
-               return may_be_it &&
-                      (shown.object == &object || file_identity(*shown.object) == file_identity(object));
+               if (shown.object != &object && file_identity(*shown.object) != file_identity(object))
+                   return false;
+               const bool is_known = !rowid_is_null(shown.rowid) && !rowid_is_null(object.rowid);
+               return is_known ? shown.rowid == object.rowid : !has_other_key();
            });
 }
 

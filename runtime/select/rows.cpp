@@ -113,7 +113,7 @@ void find_field_places(sel_state& select) {
     }
 }
 
-static void put_read(std::uint8_t* to, const std::uint8_t* value, int size) {
+void put_read(std::uint8_t* to, const std::uint8_t* value, int size) {
     const auto length = static_cast<std::size_t>(size);
     if (row_keeper::is_needed()) row_keeper::note_read(to, length, value);
     std::memcpy(to, value, length);

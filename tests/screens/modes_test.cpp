@@ -620,6 +620,45 @@ TEST(modes, stay_on_their_row_when_a_window_or_a_get_leads_to_a_record_that_is_n
     }
 }
 
+TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_in_another_one) {
+    const std::string form = "PRIMARY pets", list = " REVIEW OCCURS 4 REVIEW-FROM-START",
+                      sorted = "SELECT * FROM pets ORDER BY town, pet",
+                      joined = "SELECT * FROM pets, toys WHERE toys.pet = pets.pet", anew = "REFRESH DATA",
+                      again = "GET all-pets CURRENT LOCK UPDATE all-pets";
+    const struct {
+        std::string screen, statements;
+    } cases[] = {{form, anew}, {form + list, again}, {sorted + list, anew}, {joined, again}};
+    for (const auto& [screen, statements] : cases) {
+        SCOPED_TRACE(screen + ": " + statements);
+        const customers shop(0, pets_of_towns + R"(
+            OBJECT toys TYPE INDEXED FILE "toys" RECORD toy PIC 9 pet END-RECORD KEY toy UNIQUE
+            MODE all-of PROMPT "Others" CURRENT MODE look PROMPT "Look" CURRENT MODE move PROMPT "Move" CURRENT
+            SCREEN pet-form )" + screen +
+                                    R"( ALLOW search all-of look
+            BEFORE OPEN toys CREATE SET toy = 1 SET pet = 1 INSERT toys
+            DETAIL ACCEPT pet @ 4,10 ACCEPT town @ 4,20
+                CONFIRM WHEN FALSE CONFIRMED
+                    IF SCREEN-MODE = all-of DO all-of-them END-IF
+                    IF SCREEN-MODE = look DISPLAY concat("at ", str(pet), town) @ 10,5 END-IF
+                END-CONFIRM
+            END-SCREEN
+            SCREEN all-of-them WINDOW @ 12,5 TO @ 20,60 PRIMARY all-pets ON INDEX 2 REVIEW OCCURS 4 ALLOW search move
+            DETAIL DISPLAY pet @ 14,10 town @ 14,20
+                CONFIRM AUTO CONFIRMED IF SCREEN-MODE = move
+                    GET others KEY IS 3 LOCK SET others.town = "b" UPDATE others )" +
+                                    statements + R"(
+                END-IF END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Look");
+        press(user, "o", "Move");
+        press(user, down + down + "m", "b");
+        press(user, cancel, "Look");
+        press(user, "l", "at 1a");
+        leave(user);
+    }
+}
+
 TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one) {
     const customers shop(3, R"(
         OBJECT all-cust LIKE cust

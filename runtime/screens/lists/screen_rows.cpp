@@ -1,6 +1,7 @@
 #include "runtime/screens/lists/screen_rows.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "dbaccess/record_layer.h"
 #include "runtime/field_addressing.h"
@@ -85,9 +86,20 @@ void put_into_fields(object_info& object, const std::vector<std::uint8_t>& recor
 }
 
 void renew_in_fields(object_info& object, const std::vector<std::uint8_t>& record) {
-    record_image now = image_of_fields(object);
-    copy_fl_fields(object, selected_fields(), now.values.data(), record.data());
-    put_back(object, now);
+    std::vector<std::uint8_t> now(object.record(), object.record() + object.layout.record_size);
+    copy_fl_fields(object, selected_fields(), now.data(), record.data());
+    std::vector<std::uint8_t*> places;
+    for (const object_field& field : object.layout.fields) {
+        const std::uint8_t* const value = now.data() + field.offset;
+        const auto size = static_cast<std::size_t>(field.width());
+        places.clear();
+        field_places(field.field, object.layout.link, places);
+        for (std::uint8_t* const place : places) {
+            if (std::memcmp(place, value, size) == 0) continue;
+            row_keeper::note_read(place, size, value, nullptr, &object);
+            std::memcpy(place, value, size);
+        }
+    }
 }
 
 record_place record_place_of(object_info& object) {
