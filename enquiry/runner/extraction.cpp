@@ -33,7 +33,7 @@ class counted_rows final : public row_output {
 }  // namespace
 
 static std::unique_ptr<row_output> result_file(const xtr_columns& columns, separated_by separator) {
-    check_result_for_authors(extern_file(separator, run.shown_name()));
+    check_result_file();
     return make_extern(columns, separator, run.shown_name());
 }
 
@@ -133,6 +133,11 @@ static runner_text verb_of(statement_kind kind) {
 void extract_no_rows() {
     place_columns(enquiry.statement());
     make_xtr(visible_columns(enquiry.statement()), run.extract)->finish();
+}
+
+void check_result_file() {
+    const bool is_file = enquiry.format == output_format::commas || enquiry.format == output_format::bars;
+    if (is_file) check_result_for_authors(place_of_result());
 }
 
 long extract() {

@@ -156,7 +156,9 @@ static void run_enquiry() {
     if (!selects && security < highest_level) fail(text_of(runner_text::level_9_required));
     if (!selects && !_batched && !get_confirmation()) end_enquiry(-1);
     if (run.send_to_batch) {
-        if (!selects) {  // now, as the job's copy doesn't tell who has written what it changes
+        if (selects) {  // now, as the job's copy doesn't tell who has written it
+            check_result_file();
+        } else {
             open_data(report_directory());
             close_data();
         }

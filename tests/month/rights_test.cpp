@@ -2615,5 +2615,15 @@ TEST_F(rights, what_a_colleague_keeps_beside_the_data_asks_nobody_anything) {
     runner.wait_for("View or Spool?");
     runner.hang_up();
     runner.wait_for_end();
-    site().run("rm ../batch/LOCK_A anns.enq carls.enq notes.* ../programs/own*");
+    // Nor does her enquiry get his private file by the queue, whose copy of it is his.
+    site().run("chown root ../batch/LOCK_A");
+    site().as("ann", "echo 'select words from notes format is csv' > hers.enq; chmod 644 hers.enq");
+    site().as("carl", "mkdir -m 700 ~/kept; echo work > ~/kept/hers.prn");
+    terminal queues = site().at_terminal(
+        "carl", "ZORDICT=$TALVEN/programs/own sh -c 'data=$PWD; cd ~/kept; zorsql $data/hers'");
+    queues.wait_for("others may have written");
+    queues.hang_up();
+    queues.wait_for_end();
+    site().as("carl", "rm -r ~/kept");
+    site().run("rm ../batch/LOCK_A anns.enq carls.enq hers.* notes.* ../programs/own*");
 }
