@@ -659,6 +659,28 @@ TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_
     }
 }
 
+TEST(modes, return_to_their_row_when_the_record_entered_is_none_of_the_rows) {
+    const std::string list = "REVIEW OCCURS 3 REVIEW-FROM-START ", enter_one = "e", copy = "d";
+    for (const auto& [kind, mode] : {std::pair{std::string(), enter_one}, {"", copy}, {list, enter_one}, {list, copy}}) {
+        SCOPED_TRACE(kind + mode);
+        const customers shop(4, R"(
+            MODE trust PROMPT "Trust" CURRENT PERFORM more
+            PROCEDURE more SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE
+            SCREEN main PRIMARY cust WHERE credit < 50 )" +
+                                    kind + R"(ALLOW entry duplicate search trust
+            DETAIL ACCEPT code @ 2,10 ACCEPT town @ 2,20 ACCEPT credit @ 2,30
+                CONFIRM WHEN SCREEN-MODE <> trust END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        press(user, down + mode + "35\rnew\r60\r", question);
+        user.type((mode == copy ? "y\r" : "y\r" + cancel) + "t" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(),
+                  " 10 town10    5\n 20 town20    6\n 30 town30    5\n 35 new      60\n 40 town40    5\n");
+    }
+}
+
 TEST(modes, leave_a_loop_its_record_when_a_list_that_it_calls_finds_another_one) {
     const customers shop(3, R"(
         OBJECT all-cust LIKE cust

@@ -43,8 +43,25 @@ static bool return_by_key(op_link routine, object_info& object, const std::vecto
     return (upwards ? get_prev_row(routine) : get_next_row(routine)) != no_row;
 }
 
+// Goes where the user has begun to enter records, or to copy one, when the new one isn't among the rows.
+static void leave_unlisted_entry(object_info& object, int mode_flags) {
+    const step_record* const copying = mode_flags & mode_rec::duplicate ? step_about(object) : nullptr;
+    if (!copying && !only_enters(mode_flags)) return;
+    const seen_record before = copying ? copying->begun : row_before_entry;
+    if (before.place.object != &object || rowid_is_null(before.place.rowid) ||
+        before.place.rowid == record_place_of(object).rowid)
+        return;
+    const std::vector<std::uint8_t> entered = as_last_seen(object);
+    if (entered.empty() || sel_has_record(scr->selection, entered) ||
+        !return_to(before.place, before.values, false))
+        return;
+    put_into_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
+    sel_find_again(scr->selection);
+}
+
 void return_to_current_row(op_link routine, object_info& object, int mode_flags) {
     sel_state* const select = scr->selection;
+    leave_unlisted_entry(object, mode_flags);
     const bool moved = select->has(sel_rowid_mode) && object.rowid != sel_rowid(select);
     if ((scr->flags & frame_resort) && sel_ask_re_sort()) return;
     const std::vector<std::uint8_t> last_seen = as_last_seen(object);

@@ -43,6 +43,7 @@ struct step_record {
     row_keeper keeper{};
 };
 inline step_record* running_step = nullptr;
+inline seen_record row_before_entry;  // on which the user has begun to enter new records; none elsewhere
 // Whether the current screen is one more page of that step's record.
 inline bool is_page_of(const step_record* step) {
     return step && step->page_call && step->frame == scr->caller;
