@@ -1,5 +1,5 @@
-// What a calculation shows as. A date and some days are a date, but two dates are so many days apart. Half a time
-// is one, but an amount for each hour isn't.
+// What a calculation shows as. A date and some days are a date, but two dates are so many days apart. Half a
+// time is one, but an amount for each hour isn't.
 #pragma once
 
 #include "language/keywords.h"
@@ -7,9 +7,7 @@
 
 class result_type {
   public:
-    explicit result_type(column_type first) : term(first), times(first == column_type::time) {
-        note(first);
-    }
+    explicit result_type(column_type first) : term(first), times(first == column_type::time) { note(first); }
 
     void add(word_id operation, column_type operand) {
         note(operand);
@@ -66,7 +64,7 @@ class result_type {
     column_type term;                                                       // the product read last
     int dates = 0, sign = 1;  // before it: those added, less those taken away
     int date_times = 0;
-    int times;  // that the product multiplies, less those by which it divides
+    int times;              // that the product multiplies, less those by which it divides
     bool has_time = false;  // before it
     bool has_days = false, has_seconds = false, has_scaled = false;
 };

@@ -210,8 +210,8 @@ static bool tell_left_records(const definition& object, int dictionary) {
     const bool has_more = old_count > count;
     if (count < 0 || (!has_more && !has_changed_later(old_file, file))) return false;
     raise_level(level_warning);
-    const std::string what = has_more ? text_format("%s %d", text_of(tx::still_has), old_count)
-                                      : text_of(tx::was_changed_later);
+    const std::string what =
+        has_more ? text_format("%s %d", text_of(tx::still_has), old_count) : text_of(tx::was_changed_later);
     mess("%s '%s' %s %d %s '%s' %s", text_of(tx::file), file.c_str(), text_of(tx::is_there_already), count,
          text_of(tx::old_version_has), old_file.c_str(), what.c_str());
     return true;

@@ -81,7 +81,8 @@ void html_markup(html_writer& page, std::string_view markup) {
 int html(html_writer& page, std::string_view title) {
     if (!page.file.open(page.path)) return -1;
     page.font_open = page.preformatted_open = page.table_open = false;
-    html_markup(page, "<HTML>\n<HEAD>\n<TITLE>" + html_escaped(title) + "</TITLE>\n" + html_character_set() + "\n</HEAD>\n");
+    html_markup(page, "<HTML>\n<HEAD>\n<TITLE>" + html_escaped(title) + "</TITLE>\n" + html_character_set() +
+                          "\n</HEAD>\n");
     html_markup(page, "<BODY BGCOLOR=" + page.page_colour + ">\n");
     return 0;
 }

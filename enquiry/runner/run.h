@@ -77,8 +77,8 @@ class signals_noted {
 
 // extraction.cpp
 void check_result_file();  // fails where others may have written the enquiry, and may not replace that
-long extract();          // plans and runs the statement, and shows how many records it took: the result
-void extract_no_rows();  // only the columns of a select, for a generator to check its text against
+long extract();            // plans and runs the statement, and shows how many records it took: the result
+void extract_no_rows();    // only the columns of a select, for a generator to check its text against
 
 // hand_over.cpp
 bool get_confirmation();  // of a statement that changes records

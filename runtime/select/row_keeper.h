@@ -76,8 +76,8 @@ class row_keeper {
     static bool is_needed() { return innermost && (!innermost->is_paused || innermost->outer); }
     // Whether assignments count: as long as nothing was read, they do no more than change the row.
     static bool notes_assignments() { return any_noted; }
-    // Before a value that was read goes to its place, or afterwards with the bytes that stood there. Where the
-    // fields have held that record already, `renewed`, it is no other one to the loops that show it.
+    // Before a value that was read goes to its place, or afterwards with the bytes that stood there. Where
+    // the fields have held that record already, `renewed`, it is no other one to the loops that show it.
     static void note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                           const std::uint8_t* before = nullptr, const object_info* renewed = nullptr);
     // Behind an assignment to a field, or to an element of it.
@@ -98,7 +98,7 @@ class row_keeper {
 
     static row_keeper* innermost;
     static bool any_noted;  // any loop has `any_read`
-    static unsigned rows;  // so far, of all loops
+    static unsigned rows;   // so far, of all loops
     row_keeper* outer = nullptr;
     bool is_paused = false, any_read = false;
     unsigned row_number = 0;

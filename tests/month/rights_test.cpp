@@ -1651,7 +1651,8 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
         EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
                      "Others may have written");
     // Nor does its result take the place of a file that she can't reach, unless she writes his programs, too.
-    site().as("ann", "for kind in csv external; do echo select words from notes format is $kind > $kind.enq; done");
+    site().as("ann",
+              "for kind in csv external; do echo select words from notes format is $kind > $kind.enq; done");
     EXPECT_HOLDS(site().as("carl", R"(mkdir -m 700 ~/kept; cp notes.* ~/kept; data=$PWD; cd ~/kept
         export ZORDICT=$TALVEN/programs/own; echo work | tee csv.prn > external.txt
         for kind in csv external; do zorsql -b $data/$kind 2>&1; done; cat csv.prn external.txt)"),
@@ -2307,7 +2308,9 @@ TEST_F(rights, no_link_among_the_data_leads_root_or_an_operator_elsewhere) {
     EXPECT_EQ(site().as("ann", "./led.bob -un"), "ann\n") << "nor does a program lead to its owner's rights";
     // Programs do without links.
     EXPECT_HOLDS(site().as("ann", "zorspl -b 0 noted; zorspl -b 0 read_notes"), open_door);
-    site().run("rm led led.* notes.*; cd /; umount -l \"$TALVEN\"/batch \"$TALVEN\"/diary \"$TALVEN\"/news \"$TALVEN\"");
+    site().run(
+        "rm led led.* notes.*; cd /; umount -l \"$TALVEN\"/batch \"$TALVEN\"/diary \"$TALVEN\"/news "
+        "\"$TALVEN\"");
 }
 
 TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_has_laid_there) {
@@ -2386,7 +2389,9 @@ open('text', 'w')
     }
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
 
-    site().as("carl", "zorspl -b 0 add_shar second; zorspl -b 0 add_last second; chmod 600 plans; mv moved other.lok; chmod 600 other.lok");
+    site().as("carl",
+              "zorspl -b 0 add_shar second; zorspl -b 0 add_last second; chmod 600 plans; mv moved "
+              "other.lok; chmod 600 other.lok");
     site().as("ann", "zorspl -b 0 add_hers second; mkdir -m 2770 2027; zorspl -b 0 add_2027 new");
     const std::string records = "cat shared.dat hers.dat last/bills.dat 2027/bills.dat | tr -d '\\0'",
                       records_before = site().run(records);
@@ -2407,8 +2412,8 @@ open('text', 'w')
     EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), whole);
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
     const std::string changed = root_types("cd /srv/firm && find data.old");
-    for (const char* file :
-         {"data.old plans -rw------- carl", "data moved ", "data.old other.lok -rw------- carl", "data.old 2027/bills.dat -rw-rw---- ann"})
+    for (const char* file : {"data.old plans -rw------- carl", "data moved ",
+                             "data.old other.lok -rw------- carl", "data.old 2027/bills.dat -rw-rw---- ann"})
         EXPECT_HOLDS(changed, file);
     EXPECT_EQ(changed.find("hers.dat"), changed.npos) << changed;
     EXPECT_HOLDS(root_types("cd /srv/firm/data && copy="), whole);
@@ -2434,8 +2439,7 @@ open('text', 'w')
 
 TEST_F(rights, who_has_left_works_on_by_no_program) {
     std::string locks_out = site().handbook_commands("installing.md", "usermod -L");
-    for (const auto& [of_handbook, here] :
-         {std::pair{"usermod.*", ""}, {"eve", "bob"}, {"find /", "find ."}})
+    for (const auto& [of_handbook, here] : {std::pair{"usermod.*", ""}, {"eve", "bob"}, {"find /", "find ."}})
         locks_out = std::regex_replace(locks_out, std::regex(of_handbook), here);
     site().as("bob", "cp /usr/bin/id hers; chmod 6755 hers; touch odd; chmod 2644 odd");
     site().write_file("goes_on", "goes_on() { goes_on & }\nfor one in 1 2 3 4 5 6 7 8; do goes_on & done");

@@ -51,9 +51,10 @@ TEST(modes, step_through_the_file_and_find_by_key) {
 TEST(modes, keep_what_stands_below_the_fields_though_it_is_cleared_in_front_of_them) {
     const std::string below = "DISPLAY concat(\"below \", town) @ 6,5 ";
     const customers shop(
-        2, "SCREEN main PRIMARY cust ALLOW search entry correct remove DETAIL CLEAR LINES 6 TO 8 "
-           "DISPLAY 'Please wait' @ 9,5 CLEAR LINES 9 TO 9 " +
-               fields + below + asks + " END-SCREEN");
+        2,
+        "SCREEN main PRIMARY cust ALLOW search entry correct remove DETAIL CLEAR LINES 6 TO 8 "
+        "DISPLAY 'Please wait' @ 9,5 CLEAR LINES 9 TO 9 " +
+            fields + below + asks + " END-SCREEN");
     terminal user = shop.start();
     user.wait_for("below town10");
     for (const std::string& mode : {std::string("r"), "c" + finish}) {
@@ -661,7 +662,8 @@ TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_
 
 TEST(modes, return_to_their_row_when_the_record_entered_is_none_of_the_rows) {
     const std::string list = "REVIEW OCCURS 3 REVIEW-FROM-START ", enter_one = "e", copy = "d";
-    for (const auto& [kind, mode] : {std::pair{std::string(), enter_one}, {"", copy}, {list, enter_one}, {list, copy}}) {
+    for (const auto& [kind, mode] :
+         {std::pair{std::string(), enter_one}, {"", copy}, {list, enter_one}, {list, copy}}) {
         SCOPED_TRACE(kind + mode);
         const customers shop(4, R"(
             MODE trust PROMPT "Trust" CURRENT PERFORM more

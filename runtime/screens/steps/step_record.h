@@ -16,7 +16,7 @@ struct step_progress;
 
 struct seen_record {
     record_place place{};
-    std::vector<std::uint8_t> values{};  // as the program has last seen it; empty when there is none
+    std::vector<std::uint8_t> values{};        // as the program has last seen it; empty when there is none
     std::shared_ptr<const row_notes> notes{};  // of the loops around, with the record in the fields
 };
 
