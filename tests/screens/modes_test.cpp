@@ -447,12 +447,18 @@ TEST(modes, keep_the_records_number_when_a_line_in_its_list_gets_another_one) {
 }
 
 TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_record_behind_it) {
-    for (const std::string object : {"cust", "all-cust"}) {
-        SCOPED_TRACE(object);
+    const struct {
+        std::string object, lock, credit, stored;
+    } cases[] = {{"cust", "FOR UPDATE", "7", "9"},
+                 {"all-cust", "FOR UPDATE", "7", "9"},
+                 {"all-cust", "", "", "7"}};  // which stores only what it has changed itself
+    for (const auto& [object, lock, credit, stored] : cases) {
+        SCOPED_TRACE(object + lock);
         const customers shop(1, R"(
             OBJECT all-cust LIKE cust
             PROCEDURE main
-                SELECT * FROM cust FOR UPDATE
+                SELECT * FROM cust )" +
+                                    lock + R"(
                 BEFORE code DO cust-form correct ONCE
                 DETAIL SET credit += 2 UPDATE cust
                 END-SELECT
@@ -460,10 +466,10 @@ TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_
             SCREEN cust-form PRIMARY )" +
                                     object + " ALLOW correct DETAIL " + fields + asks + " END-SCREEN");
         terminal user = shop.start();
-        press(user, "\rnew\r7\r", question);
+        press(user, "\rnew\r" + credit + "\r", question);
         user.type("y\r");
         EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-        EXPECT_EQ(shop.stored(), " 10 new       9\n");
+        EXPECT_EQ(shop.stored(), " 10 new       " + stored + "\n");
     }
 }
 

@@ -80,13 +80,15 @@ void count_entered_as_read(step_record& step) {
 }
 
 // What is corrected here may be the very record of a screen around this one, or of a loop over the same file,
-// which stores it, too.
+// which stores it, too. A loop of another object that has no lock stores only what it has changed itself.
 static bool is_shown_around(const step_record& step, const object_info& object) {
     for (const step_record* outer = step.outer; outer; outer = outer->outer)
         if (outer->own.place.object == &object && outer->own.place.rowid == step.own.place.rowid) return true;
     for (const object_info& other : oi_tab)
         for (const running_loop* loop = other.loop; loop; loop = loop->outer)
-            if (stands_on_row(object, *loop) && file_identity(other) == file_identity(object)) return true;
+            if ((&other == &object || other.lock_state != 0) && stands_on_row(object, *loop) &&
+                file_identity(other) == file_identity(object))
+                return true;
     return false;
 }
 
