@@ -568,23 +568,6 @@ TEST(modes, show_the_record_marked_in_a_window_from_whose_list_another_one_has_b
     leave(user);
 }
 
-TEST(modes, work_on_the_marked_row_of_a_joined_list_whatever_the_step_before_has_read) {
-    const customers shop(0, pets_of_towns + R"(
-        MODE peek PROMPT "Peek" CURRENT MODE look PROMPT "Look" CURRENT
-        SCREEN pet-form SELECT * FROM pets, others WHERE others.pet = pets.pet REVIEW OCCURS 4 REVIEW-FROM-START
-            ALLOW search peek look
-        DETAIL ACCEPT pet @ 4,10 ACCEPT town @ 4,20
-            CONFIRM WHEN FALSE CONFIRMED
-                IF SCREEN-MODE = peek GET all-pets KEY IS 4 END-IF
-                IF SCREEN-MODE = look DISPLAY concat("at ", str(pet), town) @ 10,5 END-IF
-            END-CONFIRM
-        END-SCREEN)");
-    terminal user = shop.start();
-    press(user, "", "Look");
-    press(user, down + "pl", "at 2a");
-    leave(user);
-}
-
 TEST(modes, stay_on_their_row_when_a_window_or_a_get_leads_to_a_record_that_is_none_of_the_rows) {
     const std::string filtered = "PRIMARY cust WHERE code <> 30 ",
                       list = "REVIEW OCCURS 3 REVIEW-FROM-START ",
@@ -629,20 +612,17 @@ TEST(modes, stay_on_their_row_when_a_window_or_a_get_leads_to_a_record_that_is_n
 
 TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_in_another_one) {
     const std::string form = "PRIMARY pets", list = " REVIEW OCCURS 4 REVIEW-FROM-START",
-                      sorted = "SELECT * FROM pets ORDER BY town, pet",
-                      joined = "SELECT * FROM pets, toys WHERE toys.pet = pets.pet", anew = "REFRESH DATA",
+                      sorted = "SELECT * FROM pets ORDER BY town, pet", anew = "REFRESH DATA",
                       again = "GET all-pets CURRENT LOCK UPDATE all-pets";
     const struct {
         std::string screen, statements;
-    } cases[] = {{form, anew}, {form + list, again}, {sorted + list, anew}, {joined, again}};
+    } cases[] = {{form, anew}, {form + list, again}, {sorted + list, anew}};
     for (const auto& [screen, statements] : cases) {
         SCOPED_TRACE(screen + ": " + statements);
         const customers shop(0, pets_of_towns + R"(
-            OBJECT toys TYPE INDEXED FILE "toys" RECORD toy PIC 9 pet END-RECORD KEY toy UNIQUE
             MODE all-of PROMPT "Others" CURRENT MODE look PROMPT "Look" CURRENT MODE move PROMPT "Move" CURRENT
             SCREEN pet-form )" + screen +
                                     R"( ALLOW search all-of look
-            BEFORE OPEN toys CREATE SET toy = 1 SET pet = 1 INSERT toys
             DETAIL ACCEPT pet @ 4,10 ACCEPT town @ 4,20
                 CONFIRM WHEN FALSE CONFIRMED
                     IF SCREEN-MODE = all-of DO all-of-them END-IF

@@ -225,7 +225,7 @@ void run_second_page(step_record& step, const std::function<void()>& page) {
 }
 
 void keep_fields(step_record& step) {
-    if (!scr->selection || !has_current_row(scr->routine)) return;
+    if (!scr->selection || !step.own.place.object || !has_current_row(scr->routine)) return;
     step.row = sel_row_fields(scr->selection);
     step.keeper.start(step.row);
     step.keeper.show_records(records_of(step));
@@ -254,7 +254,7 @@ static bool is_found_by_new_number(const step_record& step) {
 void give_back_reads(step_record& step) {
     if (step.row.fields.empty() || is_led_to_row(step) || is_found_by_new_number(step)) return;
     step.keeper.put_back();
-    if (step.own.place.object && !is_unused_or_undone(step.own.place)) renew_fields(step);
+    if (!is_unused_or_undone(step.own.place)) renew_fields(step);
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
