@@ -623,6 +623,7 @@ TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_
             MODE all-of PROMPT "Others" CURRENT MODE look PROMPT "Look" CURRENT MODE move PROMPT "Move" CURRENT
             SCREEN pet-form )" + screen +
                                     R"( ALLOW search all-of look
+            BEFORE SET pet = 1
             DETAIL ACCEPT pet @ 4,10 ACCEPT town @ 4,20
                 CONFIRM WHEN FALSE CONFIRMED
                     IF SCREEN-MODE = all-of DO all-of-them END-IF
