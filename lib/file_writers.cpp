@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <climits>
 #include <filesystem>
+#include <sstream>
 
 #include "lib/held_file.h"
 
@@ -134,6 +135,38 @@ bool file_writers::add_file_and_folder(const std::string& path) {
 bool file_writers::add_file_and_all_above(const std::string& path) {
     return add_file_and_folder(path) &&
            follow_path(path, [this](const looked_up_name& one) { return add(one.folder); });
+}
+
+// Such as "g100,u0", and "d8,i1234" for a folder.
+static constexpr std::string_view kinds = "uge";  // in the order of `grantee`
+
+std::string file_writers::text() const {
+    std::set<std::string> names;
+    for (const access_grant& one : writers)
+        names.insert(kinds[static_cast<std::size_t>(one.kind)] + std::to_string(one.id));
+    for (const auto& [device, node] : passed.value_or(std::set<std::pair<dev_t, ino_t>>()))
+        names.insert('d' + std::to_string(device) + ",i" + std::to_string(node));
+    std::string text;
+    for (const std::string& name : names) text += (text.empty() ? "" : ",") + name;
+    return text;
+}
+
+bool file_writers::add_text(const std::string& text) {
+    std::istringstream names(text);
+    std::uint64_t number{};
+    dev_t device{};
+    for (char kind{}; names >> kind >> number; names.ignore()) {
+        const std::size_t who = kinds.find(kind);
+        if (who != kinds.npos) {
+            writers.push_back({static_cast<grantee>(who), static_cast<id_t>(number), true});
+        } else if (kind == 'i') {
+            if (!passed) passed.emplace();
+            passed->emplace(device, number);
+        } else {
+            device = number;
+        }
+    }
+    return names.eof() && !writers.empty();
 }
 
 bool file_writers::may_all(int file, mode_t use) const {

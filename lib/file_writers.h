@@ -44,6 +44,10 @@ class file_writers {
     // And who may put a folder of his own, with all that is in it, where one on the way to the file was.
     bool add_file_and_all_above(const std::string& path);
 
+    // In one word, for a later process.
+    std::string text() const;
+    bool add_text(const std::string& text);
+
     // The super-user always may.
     bool may_all(int file, mode_t use) const;  // `use` as all others have it: S_IROTH or S_IWOTH
     bool may_all_write(int file) const { return may_all(file, S_IWOTH); }

@@ -116,7 +116,10 @@ TEST(file_writers, all_who_can_get_at_one_file_can_or_cannot_write_another) {
         }
         file_writers writers;
         EXPECT_TRUE(writers.add_file_and_folder(way));
-        EXPECT_EQ(writers.may_all_write(file_descriptor(top + "/data/wages", O_PATH).get()), expected);
+        file_writers told;
+        EXPECT_TRUE(told.add_text(writers.text())) << writers.text();
+        for (const file_writers* who : {&writers, &told})
+            EXPECT_EQ(who->may_all_write(file_descriptor(top + "/data/wages", O_PATH).get()), expected);
         std::filesystem::remove_all(top);
     }
 }

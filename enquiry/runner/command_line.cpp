@@ -61,6 +61,7 @@ static bool take_option(char letter, word_list& rest) {
         case 's': send_to(destination::screen); [[fallthrough]];
         case 'n': run.send_to_batch = false; return true;
         case 'd': run.develop_mode = true; return true;
+        case 'a': return rest.take(run.authors);
         case 'f': return rest.take(run.display_name);
         case 'p': run.no_pause = true; [[fallthrough]];
         case 'r': send_to(destination::spool_file); return true;

@@ -19,6 +19,7 @@ struct runner_run {
     std::string whoami;
     std::string filename;      // of the enquiry
     std::string display_name;  // -f: the file is then a temporary copy
+    std::string authors;       // -a: who may have written what it is a copy of, if not only the user
     std::optional<held_file> source;
     std::vector<std::string> arguments;
     destination to = destination::spool_file;

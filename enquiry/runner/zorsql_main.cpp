@@ -14,6 +14,7 @@
 #include "enquiry/common/exit_status.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
+#include "enquiry/runner/selection/authors.h"
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/statement/statement.h"
 #include "language/error_file.h"
@@ -156,14 +157,15 @@ static void run_enquiry() {
     if (!selects && security < highest_level) fail(text_of(runner_text::level_9_required));
     if (!selects && !_batched && !get_confirmation()) end_enquiry(-1);
     if (run.send_to_batch) {
-        if (selects) {  // now, as the job's copy doesn't tell who has written it
+        run.authors = authors_for_job();
+        if (selects) {  // what the job would be refused, too
             check_result_file();
         } else {
             open_data(report_directory());
             close_data();
         }
-        put_in_batch(
-            {run.filename, run.preprocessed, run.arguments, answers, run.is_debug, run.display_name});
+        put_in_batch({run.filename, run.preprocessed, run.arguments, answers, run.is_debug, run.authors,
+                      run.display_name});
         end_enquiry(0);
     }
     const long rows = extract();

@@ -2622,12 +2622,30 @@ TEST_F(rights, what_a_colleague_keeps_beside_the_data_asks_nobody_anything) {
     // Nor does her enquiry get his private file by the queue, whose copy of it is his.
     site().run("chown root ../batch/LOCK_A");
     site().as("ann", "echo 'select words from notes format is csv' > hers.enq; chmod 644 hers.enq");
-    site().as("carl", "mkdir -m 700 ~/kept; echo work > ~/kept/hers.prn");
+    site().as("carl", "mkdir -m 700 ~/closed; echo work > ~/closed/hers.prn");
     terminal queues = site().at_terminal(
-        "carl", "ZORDICT=$TALVEN/programs/own sh -c 'data=$PWD; cd ~/kept; zorsql $data/hers'");
+        "carl", "ZORDICT=$TALVEN/programs/own sh -c 'data=$PWD; cd ~/closed; zorsql $data/hers'");
     queues.wait_for("others may have written");
     queues.hang_up();
     queues.wait_for_end();
-    site().as("carl", "rm -r ~/kept");
-    site().run("rm ../batch/LOCK_A anns.enq carls.enq hers.* notes.* ../programs/own*");
+    // What she may change when it is queued can be another file when the job runs.
+    site().as("ann", "echo 'delete from notes' > hers.enq");
+    terminal later = site().at_terminal("carl", "ZORDICT=$TALVEN/programs/own zorsql ./hers");
+    later.wait_for("this will DELETE");
+    later.type("\r");
+    later.wait_for("continue");
+    later.type("y");
+    later.wait_for("Batch queue to place");
+    later.type("\r\r\r");
+    later.wait_for("on batch queue 0");
+    later.hang_up();
+    later.wait_for_end();
+    site().as("carl", "chmod 600 notes.*");
+    site().run(": > /var/mail/carl; rm ../batch/LOCK_A; zorbatch -d");
+    site().wait_until_true("grep -q '^Subject: ' /var/mail/carl");
+    site().run("zorbatch -s");
+    EXPECT_HOLDS(site().as("carl", "cat $MAIL; : > $MAIL"), "who have no right to 'notes'");
+    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 read_notes 2>&1"), open_door);
+    site().as("carl", "rm -r ~/closed");
+    site().run("rm anns.enq carls.enq hers.* notes.* ../programs/own*");
 }

@@ -154,6 +154,7 @@ void put_in_batch(const queued_enquiry& enquiry) {
     const std::string copy = write_copy(enquiry, arguments);
     command.push_back("-z");
     if (enquiry.is_debug) command.push_back("-x");
+    if (!enquiry.authors.empty()) command.insert(command.end(), {"-a", enquiry.authors});
     command.insert(command.end(),
                    {"-f", enquiry.display_name.empty() ? enquiry.name : enquiry.display_name, copy});
     command.insert(command.end(), arguments.begin(), arguments.end());

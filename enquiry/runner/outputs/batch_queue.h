@@ -15,6 +15,7 @@ struct queued_enquiry {
     std::vector<std::string> arguments;  // those behind the name
     std::vector<input_answer> answers;   // one for each INPUT, in the order of the text
     bool is_debug = false;
+    std::string authors{};       // who may have written it, see `authors_for_job`
     std::string display_name{};  // given with -f: the file is a temporary one, which the job can't use
 };
 

@@ -29,14 +29,47 @@ static std::vector<held_file> files_of_text() {
     return files;
 }
 
+namespace {
+
+struct enquiry_authors {
+    bool are_others = true, are_known = false;
+    file_writers people{};
+};
+
+}  // namespace
+
 static bool are_users_own(const std::vector<held_file>& files) {
     return !files.empty() && std::ranges::all_of(files, [](const held_file& file) {
         return is_users_own_work(file.name) && is_users_own_work(file.path());
     });
 }
 
+// Any of them could have exchanged it after it was read, or before.
+static bool add_authors(const std::vector<held_file>& files, file_writers& authors) {
+    return !files.empty() && std::ranges::all_of(files, [&authors](const held_file& file) {
+        return authors.add(file.file.get()) && authors.add_file_and_all_above(file.name);
+    });
+}
+
+static enquiry_authors find_authors() {
+    enquiry_authors found;
+    if (!run.authors.empty()) {
+        found.are_known = found.people.add_text(run.authors);
+        return found;
+    }
+    const std::vector<held_file> files = files_of_text();
+    found.are_others = !are_users_own(files);
+    if (found.are_others) found.are_known = add_authors(files, found.people);
+    return found;
+}
+
 bool is_users_own_enquiry() {
-    return are_users_own(files_of_text());
+    return !find_authors().are_others;
+}
+
+std::string authors_for_job() {
+    const enquiry_authors found = find_authors();
+    return !found.are_others ? "" : found.are_known ? found.people.text() : "?";
 }
 
 // A server's groups needn't be those of here, so its file is judged by its mode alone.
@@ -49,21 +82,13 @@ static bool may_all(const file_writers& authors, object_info& object, mode_t use
     return get_file_status(object, answer, -1) == 0 && (answer.status.mode & (use | use << 3)) != 0;
 }
 
-// Any of them could have exchanged it after it was read, or before.
-static bool add_authors(const std::vector<held_file>& files, file_writers& authors) {
-    return !files.empty() && std::ranges::all_of(files, [&authors](const held_file& file) {
-        return authors.add(file.file.get()) && authors.add_file_and_all_above(file.name);
-    });
-}
-
 void check_for_authors(bool (*is_changed)(const query_object& object)) {
     if (enquiry.statement().kind == statement_kind::select) return;
-    const std::vector<held_file> files = files_of_text();
-    if (are_users_own(files)) return;
-    file_writers authors;
-    const bool are_known = add_authors(files, authors);
+    const enquiry_authors authors = find_authors();
+    if (!authors.are_others) return;
     for (const query_object& object : enquiry.objects)
-        if (!are_known || !may_all(authors, *object.file, is_changed(object) ? S_IWOTH : S_IROTH))
+        if (!authors.are_known ||
+            !may_all(authors.people, *object.file, is_changed(object) ? S_IWOTH : S_IROTH))
             fail("Others may have written this enquiry, who have no right to '" + object.layout.name + "'");
 }
 
@@ -81,11 +106,10 @@ void check_result_for_authors(const std::string& path) {
     const file_descriptor file(path, O_PATH), folder(".", O_PATH);
     struct stat place {};
     if (!file || fstat(folder.get(), &place) != 0) return;
-    const std::vector<held_file> files = files_of_text();
-    if (are_users_own(files)) return;
-    file_writers authors;
-    const bool are_known = add_authors(files, authors),
-               may_remove = !(place.st_mode & S_ISVTX) && authors.may_all_write(folder.get());
-    if (!are_known || !(may_remove || authors.may_all_write(file.get()) || may_write_programs(authors)))
+    const enquiry_authors authors = find_authors();
+    if (!authors.are_others) return;
+    const bool may_remove = !(place.st_mode & S_ISVTX) && authors.people.may_all_write(folder.get());
+    if (!authors.are_known ||
+        !(may_remove || authors.people.may_all_write(file.get()) || may_write_programs(authors.people)))
         fail("'" + path + "' is there, and others may have written this enquiry, who have no right to it");
 }
