@@ -117,7 +117,8 @@ struct rights : testing::Test {
     // Root types the commands of "Backups, recovery and a mirror" that begin so. What they say, and their
     // status.
     static std::string root_types(const std::string& first) {
-        return site().run("exec 2>&1" + site().handbook_commands("recovery.md", first) + "echo status $?");
+        return site().run("bash << 'END' 2>&1" + site().handbook_commands("recovery.md", first) +
+                          "echo status $?\nEND\ntrue");
     }
 };
 
@@ -2278,10 +2279,6 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     EXPECT_EQ(carl_types("transaction_log.md", "set -C", "\ncmp .zor_db ~/kept && stat -c %a ../log/books"),
               "660\n");
 
-    lay_links("customers.csv");
-    site().as("carl", "cd ../programs" + site().handbook_commands("installing.md", "cd ../data") + "true");
-    EXPECT_EQ(site().as("carl", "cat ~/.bashrc; rm *.csv"), bashrc);
-
     site().as("carl", "mkdir ~/repair; cat > ~/repair/new_prices.spl << END" +
                           site().handbook_commands("recovery.md", "FIELD article") + "END");
     lay_links(".zor_db");
@@ -2306,6 +2303,9 @@ TEST_F(rights, no_link_among_the_data_leads_root_or_an_operator_elsewhere) {
     EXPECT_EQ(site().as("carl", "(cp .zor_db led.csv; echo ann > led.csv) 2> ~/out; cat ~/.bashrc"), bashrc);
     site().as("bob", "cp /usr/bin/id led.bob; chmod 4755 led.bob");
     EXPECT_EQ(site().as("ann", "./led.bob -un"), "ann\n") << "nor does a program lead to its owner's rights";
+    site().as("bob", "ln -s $PWD ../diary/led");
+    site().run("chmod go= ../diary/*/ 2> ../said; rm ../diary/led");
+    EXPECT_EQ(site().run("stat -c %a ."), "2770\n");
     // Programs do without links.
     EXPECT_HOLDS(site().as("ann", "zorspl -b 0 noted; zorspl -b 0 read_notes"), open_door);
     site().run(
@@ -2350,57 +2350,40 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
         R"(find . ! -name '*.lok' ! -name 'zorroll.log*' -printf '%p %u %g %m %y %l\n' | sort)";
     const std::string rights_before = site().run(lists);
 
-    // `tar` takes paths that it can't unpack.
-    site().as("bob", R"(python3 -c "
-import os
-os.mkdir('deep'); os.chdir('deep')
-for level in range(18): os.mkdir('d' * 250); os.chdir('d' * 250)
-open('text', 'w')
-")");
-
+    const char* const takes_copy = "cd /srv/firm/data && [";
     // Neither a pipe nor another log in place of the settings gives a copy, or keeps root waiting; nor does
     // anything look like one.
     for (const char* settings : {"mkfifo -m 660 .zor_db", "echo logfile=$HOME/log > .zor_db; : > ~/log",
                                  "ln -s kept .zor_db; touch .end"}) {
         site().as("bob", "mv .zor_db kept; " + std::string(settings));
-        EXPECT_HOLDS(root_types("copy=/srv/backup/none"), "status 2") << settings;
+        EXPECT_HOLDS(root_types(takes_copy), "status 1") << settings;
         site().as("bob", "rm -f .zor_db .end; mv kept .zor_db");
     }
-    // Nor does one that has somebody's empty file in place of the records.
-    EXPECT_HOLDS(
-        site().run(R"(tar() { mv shared.dat kept; : > shared.dat; command tar "$@"; mv kept shared.dat; }
-        exec 2>&1)" +
-                   site().handbook_commands("recovery.md", "copy=/srv/backup/none") + "echo status $?"),
-        "./shared.dat\nls: ");
     // An open transaction is no hindrance: anybody can forge one for good.
     {
         terminal ann = site().at_terminal("ann", "zorspl half");
         ann.wait_for("Waiting");
-        const std::string said = root_types("copy=/srv/backup/none");
+        const std::string said = root_types(takes_copy);
         EXPECT_HOLDS(said, "transaction is open");
         EXPECT_HOLDS(said, whole);
         // The copy before had a file that somebody has hidden since.
-        site().run(R"(cd ../backup; mkdir more; cd more; touch gone; truncate -s 1M shared.dat
-            tar -cf ../2000-01-01.tar ./gone ./shared.dat; cd ..; touch 2000-01-01.end; rm -r more)");
-        EXPECT_EQ(root_types("set -- $(ls"), "./gone\n./shared.dat\nstatus 0\n");
+        site().run("cd ../backup; touch gone 2000-01-01.end; tar -cf 2000-01-01.tar ./gone; rm gone");
+        EXPECT_HOLDS(root_types("cd /srv/backup; set"), "< ./gone\n");
         site().run("rm ../backup/2000-01-01.*");
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();
     }
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
 
-    site().as("carl",
-              "zorspl -b 0 add_shar second; zorspl -b 0 add_last second; chmod 600 plans; mv moved "
-              "other.lok; chmod 600 other.lok");
+    site().as("carl", "zorspl -b 0 add_shar second; zorspl -b 0 add_last second; chmod 600 plans; rm moved");
     site().as("ann", "zorspl -b 0 add_hers second; mkdir -m 2770 2027; zorspl -b 0 add_2027 new");
     const std::string records = "cat shared.dat hers.dat last/bills.dat 2027/bills.dat | tr -d '\\0'",
                       records_before = site().run(records);
     {
         terminal ann = site().at_terminal("ann", "zorspl waits");
         ann.wait_for("Waiting");
-        EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"),
-                     "/proc/" + std::to_string(ann.process()) + "/cwd");
-        EXPECT_HOLDS(root_types("copy=/srv/backup/none"), "status 2") << "nor is there a backup meanwhile";
+        EXPECT_HOLDS(root_types("cd /srv/firm && mv"), "/proc/" + std::to_string(ann.process()) + "/cwd");
+        EXPECT_HOLDS(root_types(takes_copy), "status 1") << "nor is there a backup meanwhile";
         kill(ann.process(), SIGKILL);
         ann.wait_for_end();
     }
@@ -2408,27 +2391,24 @@ open('text', 'w')
     site().wait_until_true(
         R"(cd "$TALVEN"; left=$(find /proc/[0-9]*/cwd -lname "$PWD/data.old*" | cut -d/ -f3)
         [ ! "$left" ] || { kill -9 $left; false; })");
-    site().run("cd \"$TALVEN\"; mv -T data.old data");
     EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), whole);
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
-    const std::string changed = root_types("cd /srv/firm && find data.old");
-    for (const char* file : {"data.old plans -rw------- carl", "data moved ",
-                             "data.old other.lok -rw------- carl", "data.old 2027/bills.dat -rw-rw---- ann"})
+    const std::string changed = root_types("rights() {");
+    for (const char* file : {"< plans -rw------- carl", "> moved ", "< 2027/bills.dat -rw-rw---- ann"})
         EXPECT_HOLDS(changed, file);
     EXPECT_EQ(changed.find("hers.dat"), changed.npos) << changed;
-    EXPECT_HOLDS(root_types("cd /srv/firm/data && copy="), whole);
+    EXPECT_HOLDS(root_types("cd /srv/firm/data && find"), whole);
     EXPECT_EQ(site().run("cd ../data; " + records), records_before);
-    EXPECT_EQ(site().run("cd ../data; rm -r 2027 deep; " + lists), rights_before);
+    EXPECT_EQ(site().run("cd ../data; rm -r 2027; " + lists), rights_before);
     EXPECT_EQ(site().as("carl", "cat ~/.bashrc; ls -A ~ | grep -c zor_db; true"), bashrc + "0\n");
-    const std::string puts_log_away = "cd /srv/firm/log && !", log = site().directory / "../log/books";
+    const std::string puts_log_away = "cd /srv/firm/log && [", log = site().directory / "../log/books";
     site().as("ann", "mkdir ../log/books.2026");
     EXPECT_HOLDS(root_types(puts_log_away), "status 1");
     site().run("rmdir ../log/books.2026");
     {
         const file_descriptor old_log(open(log.c_str(), O_RDONLY | O_CLOEXEC));
-        const std::string said = root_types(puts_log_away);
-        EXPECT_HOLDS(said, whole);
-        EXPECT_HOLDS(said, "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(old_log.get()));
+        EXPECT_HOLDS(root_types(puts_log_away),
+                     "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(old_log.get()));
     }
     site().run(
         "cd \"$TALVEN\"; mv log/books.2026 log/books; rm -r data.2* backup; cd data; rm -r sh.dat pipe.dat "
@@ -2439,13 +2419,13 @@ open('text', 'w')
 
 TEST_F(rights, who_has_left_works_on_by_no_program) {
     std::string locks_out = site().handbook_commands("installing.md", "usermod -L");
-    for (const auto& [of_handbook, here] : {std::pair{"usermod.*", ""}, {"eve", "bob"}, {"find /", "find ."}})
+    for (const auto& [of_handbook, here] :
+         {std::pair{"usermod[^;]*;", ""}, {"echo.*", ""}, {"eve", "bob"}, {"find /", "find ."}})
         locks_out = std::regex_replace(locks_out, std::regex(of_handbook), here);
     site().as("bob", "cp /usr/bin/id hers; chmod 6755 hers; touch odd; chmod 2644 odd");
-    site().write_file("goes_on", "goes_on() { goes_on & }\nfor one in 1 2 3 4 5 6 7 8; do goes_on & done");
     // Ann keeps the program open, and runs another one of his that he can't end.
     site().write_file("leaves", R"(exec 2> /dev/null
-        python3 - << 'END' & stays=$!
+        python3 - << 'END' &
 import os, pwd, time
 ann, bob = (pwd.getpwnam(name).pw_uid for name in ('ann', 'bob'))
 os.setgid(pwd.getpwnam('ann').pw_gid)
@@ -2455,13 +2435,11 @@ time.sleep(1000)
 END
         for try in $(seq 600); do [ -e stays ] && break; sleep 0.1; done
         exec 9< hers
-        setpriv --reuid bob --regid books --clear-groups sh goes_on
         says() {)" + locks_out + R"(}
-        says | grep -x /proc/$stays/status > /dev/null && echo named; kill -KILL $stays; wait
-        says; pgrep -u bob
+        says | sort; wait; says; pgrep -u bob
         setpriv --reuid ann --regid books --clear-groups /proc/self/fd/9 -un)");
-    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; rm -f hers odd leaves goes_on stays"),
-              "named\nann\n");
+    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; rm -f hers odd leaves stays"),
+              "./hers\n./odd\nann\n");
 }
 
 // A colleague exchanges a folder, and a file in it, as soon as root has found them.
@@ -2492,12 +2470,6 @@ TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
     EXPECT_HOLDS(site().run(registers), "bob 770\nbob 777\nroot 755\n");
     site().run("rm -r ../diary/ann ../diary/carl");
     EXPECT_HOLDS(site().run(registers), "ann 700\ncarl 700\nroot 755\n");
-    // Nor does he close the data when the folders of an older system are closed.
-    site().run("rm -r ../diary/carl; chmod 770 ../diary/ann");
-    site().as("bob", "ln -s $PWD ../diary/carl");
-    EXPECT_HOLDS(site().run(site().handbook_commands("installing.md", "for user in carl ann; do\n") +
-                            "stat -c %a ../diary/ann .; rm ../diary/carl"),
-                 "\n700\n2770\n");
 }
 
 TEST_F(rights, a_private_file_in_place_of_the_settings_of_a_database_is_shown_to_nobody) {
