@@ -282,8 +282,16 @@ static int find_key(sel_state& select, int leading_parts = sel_whole_key) {
     return row_has_key(select) ? show_found_row(select) : give_up_key(select, leading_parts);
 }
 
+// Among the rows that have the values in the fields, the one whose keys stand there, too.
+static bool find_by_keys(sel_state& select) {
+    const std::vector<key_value> keys = keys_in_fields(select);
+    return !keys.empty() && !select.order.empty() &&
+           fetch_among_equals(select, [&] { return has_keys(select, keys); });
+}
+
 int sel_find_key(sel_state* select, int leading_parts) {
     select->flags &= ~(sel_reverse | sel_inexact);
+    if (leading_parts == sel_whole_key && find_by_keys(*select)) return show_found_row(*select);
     return find_key(*select, leading_parts);
 }
 
@@ -331,11 +339,7 @@ int sel_find(sel_state* select) {
     if (select->has(sel_grouped) && !select->has(sel_sort_built))
         return find_from_start(*select, [&] { return side_of_key(*select, select->row, true) >= 0; });
     if (can_return_to_record(*select)) return find_record(*select);
-    const std::vector<key_value> keys = keys_in_fields(*select);
-    if (!keys.empty() && !select->order.empty() &&
-        fetch_among_equals(*select, [&] { return has_keys(*select, keys); }))
-        return show_found_row(*select);
-    return find_key(*select);
+    return find_by_keys(*select) ? show_found_row(*select) : find_key(*select);
 }
 
 // The values by which the row's record is sorted now go into the fields. False when another one has got its

@@ -1678,6 +1678,37 @@ TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
     }
 }
 
+TEST(modes, work_on_the_callers_record_in_whatever_order_their_screen_has_its_rows) {
+    const std::string sorted = "SELECT * FROM pets ORDER BY town";
+    const struct {
+        std::string screen, caller, asked;
+    } cases[] = {{"PRIMARY pets ON INDEX 2 SAME town", "pets", "3a"},
+                 {sorted, "pets", "3a"},
+                 {"PRIMARY all-pets ON INDEX 2", "pets", "3a"},
+                 {"SELECT * FROM all-pets ORDER BY town", "pets", "3a"},
+                 {"SELECT * FROM all-pets WHERE pet <> 3 ORDER BY town, pet", "pets", ""},
+                 {sorted, "", "1a"}};  // a program that works off the rows
+    for (const auto& [screen, caller, asked] : cases) {
+        SCOPED_TRACE(screen + " from " + caller);
+        const std::string list = R"(
+            SCREEN pet-form PRIMARY pets REVIEW OCCURS 4 REVIEW-FROM-START ALLOW search settle
+            DETAIL ACCEPT pet @ 4,10 CONFIRM WHEN FALSE CONFIRMED DO card settle END-CONFIRM END-SCREEN)";
+        const customers shop(
+            0,
+            pets_of_towns + "MODE settle PROMPT 'Settle' CURRENT " +
+                (caller.empty() ? "PROCEDURE pet-form SET town = 'z' DO card settle END-PROCEDURE" : list) +
+                " SCREEN card WINDOW @ 12,5 TO @ 18,60 " + screen + R"( ALLOW search settle
+            DETAIL DISPLAY concat("at ", str(pet), town) @ 14,10 CONFIRM END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        if (!caller.empty()) press(user, "", "Settle");
+        if (!caller.empty()) user.type(down + down + "s");
+        if (asked.empty())
+            expect_message(user, "", "You are not positioned on a current record");
+        else
+            press(user, "", "at " + asked);
+    }
+}
+
 TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
     const std::string file = R"(FIELD street PIC X(8)
         OBJECT streets TYPE INDEXED FILE "streets" RECORD code street END-RECORD KEY code UNIQUE )";

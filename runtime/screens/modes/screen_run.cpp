@@ -124,6 +124,18 @@ static void go_to_named_record(op_link routine, int mode_flags, int call_flags) 
     if (given < std::ssize(scr->selection->order)) sel_find_key(scr->selection, given);
 }
 
+// A program can work off the rows of a form's SELECT, by one call after the other. Where a screen has called
+// it at one of its records, that one is meant, as for a removal.
+static bool works_off_rows(op_link routine, int mode_flags) {
+    if (starts_at_key(routine) || has_review(routine) || (mode_flags & mode_rec::remove)) return false;
+    for (const step_record* step = running_step; step; step = step->outer)
+        for (const sel_object* const object : scr->selection->objects)
+            if (step->own.place.object &&
+                file_identity(*step->own.place.object) == file_identity(*object->info))
+                return false;
+    return true;
+}
+
 static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
     const op_link record = table_get(item, list_rec::item);
     if (record == 0 || valid_mode(routine, entry_of_mode(record)) != mode_usable) return step_end::done;
@@ -169,18 +181,20 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
     if (!start_selection(routine)) return step_end::done;
     if (has_ok_and_cancel(routine)) scr->flags |= frame_has_buttons;
     const std::optional<int> first_mode = first_mode_flags(call_flags, initial_mode);
-    // A list that begins elsewhere has no row yet.
-    const bool needs_named_record = first_mode && needs_record(*first_mode) &&
-                                    (starts_at_key(routine) || (scr->selection && has_review(routine)));
-    if (needs_named_record)
+    const bool needs_named_record = scr->selection && first_mode && needs_record(*first_mode);
+    bool may_be_next = !needs_named_record;
+    if (needs_named_record) {
+        may_be_next = works_off_rows(routine, *first_mode);
         go_to_named_record(routine, *first_mode, call_flags);
-    else if (starts_at_key(routine) && !first_mode)
+        if (may_be_next && !has_current_row(routine)) sel_restart(scr->selection, false);
+    } else if (starts_at_key(routine) && !first_mode) {
         sel_find(scr->selection);
+    }
     if (initial_mode != 0) {
         const step_end result = proc_init_mode(routine, initial_mode, call_flags);
         if (result != step_end::done) return result;
     } else if (!has_review(routine) && !only_enters(first_mode.value_or(0))) {
-        show_first_row(routine, !needs_named_record);
+        show_first_row(routine, may_be_next);
     }
     if (scr->selection) quick_links_lookup(scr->selection, links_of_file);
     return run_modes(routine, call_flags, initial_mode == 0);
