@@ -254,6 +254,7 @@ int read_row_record(sel_state& select, const row_id& rowid, bool lock) {
         return is_absent_record() ? io_fail(ISERR_NOT_FOUND) : -1;
     object.info->o_flags &= ~ob_extracted;
     object.loop.place = running_loop::here;
+    object.row_record = rowid;
     return read_current_record(select, lock ? std::uint32_t{get_lock} : 0);
 }
 
@@ -279,9 +280,10 @@ void sel_hold_row(sel_state* select, bool renews) {
     if (select->has(sel_union) && !select->has(sel_sort_built)) return;
     const bool has_records = !select->has(sel_grouped | sel_union) &&
                              (select->has(sel_rowid_mode) || !select->has(sel_sort_built));
+    const bool is_known = select->has(sel_rowid_mode) || !select->has(sel_sort_built);
     for (sel_object* const object : select->objects) {
         object_info& info = *object->info;
-        object->loop.shown = object->row_record;
+        object->loop.shown = is_known ? object->row_record : row_id{};
         if (has_records && object->loop.place == running_loop::here) continue;
         const bool in_place = has_records && (select->has(sel_sort_built) || is_in_place(*select, *object));
         if (!in_place || (select->has(sel_rowid_mode) && !lock_row_again(*select)))

@@ -132,7 +132,7 @@ void sel_mv_fields(sel_state* select) {
 
 std::vector<row_record> sel_row_records(const sel_state* select) {
     std::vector<row_record> records;
-    const bool is_known = !select->has(sel_of_screen | sel_grouped | sel_union | sel_sort_built);
+    const bool is_known = !select->has(sel_of_screen | sel_grouped | sel_union);
     for (const sel_object* const object : select->objects)
         records.push_back({object->info, is_known ? object->loop.shown : row_id{}});
     if (select->has(sel_rowid_mode)) records.front().rowid = sel_rowid(select);
