@@ -87,3 +87,7 @@ const std::uint8_t* evaluate(const std::uint8_t* op) {
     return run_leading(
         prg->formulas->at(chain, [](op_link link) { return translate_leading(link, field_values::stored); }));
 }
+
+void evaluate_part(op_link first, op_link end) {
+    calculate(translate_part(first, end));
+}

@@ -9,6 +9,8 @@
 // first operation that is none.
 const std::uint8_t* evaluate(const std::uint8_t* op);
 
+void evaluate_part(op_link first, op_link end);  // the operations before `end`
+
 // Runs a formula. Returns the number that it ends with in hand, if it does; all else is on the value stack.
 double calculate(const formula& expression);
 

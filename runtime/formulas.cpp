@@ -72,8 +72,8 @@ namespace {
 
 class translator {
   public:
-    explicit translator(field_values of_fields, int outer_chains = 0)
-        : values(of_fields), depth(outer_chains) {}
+    explicit translator(field_values of_fields, int outer_chains = 0, op_link stop = 0)
+        : values(of_fields), depth(outer_chains), end(stop) {}
 
     formula leading(op_link chain) && {
         made.rest = add_leading(chain);
@@ -232,13 +232,14 @@ class translator {
         }
     }
 
-    // Returns the first operation that is no expression, 0 at the chain's end.
+    // Returns the first operation that is no expression or not wanted, 0 at the chain's end.
     op_link add_leading(op_link chain) {
         constexpr int deepest = 500;
         if (++depth > deepest) throw bad_table_link(chain);
         std::vector<condition> conditions;
         op_link link = chain;
-        for (std::uint32_t room = head_length; link != 0; link = table_get(link, op_record::next)) {
+        for (std::uint32_t room = head_length; link != 0 && link != end;
+             link = table_get(link, op_record::next)) {
             const int code = table_get(link, op_record::code);
             if (!is_expression(code)) break;
             if (room < op_kinds[code].length) throw bad_table_link(link);  // longer than its table: a circle
@@ -259,6 +260,7 @@ class translator {
 
     const field_values values;
     int depth;
+    const op_link end;  // 0: all of the chain
     formula made;
     std::optional<column_type> in_hand;  // the type of the number that is
 };
@@ -271,6 +273,10 @@ formula translate_chain(op_link chain) {
 
 formula translate_leading(op_link chain, field_values values) {
     return translator(values).leading(chain);
+}
+
+formula translate_part(op_link first, op_link end) {
+    return translator(field_values::stored, 0, end).leading(first);
 }
 
 operand translate_field(op_link field, op_link subscript, op_link object) {

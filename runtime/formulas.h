@@ -91,6 +91,7 @@ enum class field_values { stored, with_entered };
 formula translate_chain(op_link chain);
 // The expression operations that a chain begins with; `rest` is the first operation that is none.
 formula translate_leading(op_link chain, field_values values);
+formula translate_part(op_link first, op_link end);  // the operations before `end`
 operand translate_field(op_link field, op_link subscript, op_link object);
 
 // Whether `translate_leading` takes such an operation.

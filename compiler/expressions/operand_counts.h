@@ -1,20 +1,9 @@
-// For those who follow a chain as the value stack will, without running it.
+// The same for the chains that are being compiled.
 #pragma once
 
-#include <cstddef>
-
 #include "compiler/output/emission.h"
+#include "lib/table/operand_counts.h"
 
-// How many values an operation takes to leave one.
 inline std::size_t operands_taken(code_link operation) {
-    switch (get_code(operation, op_record::code)) {
-        case op_multiply:
-        case op_divide:
-        case op_add:
-        case op_subtract:
-        case op_remainder: return 2;
-        case op_negate: return 1;
-        case op_function: return get_code(operation, op_function_operands::arguments);
-        default: return 0;
-    }
+    return operands_taken(code_at(operation));
 }

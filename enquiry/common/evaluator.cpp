@@ -98,8 +98,8 @@ static void call_function(int function, int arguments) {
     if (has_unknown && is_numeric(st_desc[sp])) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
 }
 
-void run_chain(code_link chain) {
-    for (code_link op = chain; op != 0; op = get_code(op, op_record::next)) {
+void run_chain(code_link chain, code_link end) {
+    for (code_link op = chain; op != end; op = get_code(op, op_record::next)) {
         switch (get_code(op, op_record::code)) {
             case op_compare: op = skip_op(op, compare_known(get_code(op, op_condition::flags))); break;
             case op_and: op = skip_op(op, true); break;  // reached only when nothing before it has decided

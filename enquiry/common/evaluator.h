@@ -31,8 +31,9 @@ void start_evaluator(const operand_supplier& operands, const program_values& val
 void push_column(const std::uint8_t* value, field_desc desc, column_type type);
 double compared_number(int entry);  // of the value stack
 
-void run_chain(code_link chain);  // adds its value to the stack; a condition empties the stack first
-void evaluate(code_link chain);   // leaves its value as the only entry
+// Adds its value to the stack, or that of the operations before `end`. A condition empties the stack first.
+void run_chain(code_link chain, code_link end = 0);
+void evaluate(code_link chain);  // leaves its value as the only entry
 double number_of(code_link chain);
 bool chain_holds(code_link condition);
 // Whether the comparison has one of these outcomes (cmp_less | cmp_equal). With what is divided by zero it

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
+#include <optional>
 
 #include "dbaccess/dbaccess.h"
 #include "lib/scoped_value.h"
@@ -28,6 +30,11 @@ inline bool same_ring(const sel_item& a, const sel_item& b) {
 inline sel_item* obj_item_for_field(const sel_object& object, std::uint32_t field) {
     const auto found = std::ranges::find(object.items, field, [](auto* item) { return item->field.field; });
     return found == object.items.end() ? nullptr : *found;
+}
+inline void put_into_row(const sel_state& select, sel_object& object) {
+    const std::uint8_t* const record = object.cursor.record();
+    for (const sel_copy& copy : object.copies)
+        std::memcpy(select.row + copy.to, record + copy.from, copy.length);
 }
 inline bool is_result_column(const sel_item& item) {
     return item.has(sel_item_rec::selected) &&
@@ -78,6 +85,8 @@ void continue_from_record(sel_state& select);  // the next fetch reads on from t
 // rows.cpp
 void push_value(const plain_value& value);
 void compute_columns(sel_state& select, bool of_group);
+// Of the row, before a condition does it; none where that would divide by zero.
+std::optional<plain_value> part_value(sel_state& select, const chain_part& part);
 bool row_passes(const sel_state& select, std::uint32_t condition);  // 0 is none
 // For a scope a division by zero is no value that the select goes on with.
 struct division_guard {

@@ -31,8 +31,7 @@ static bool take_record(sel_state& select, sel_object& object) {
     for (const sel_item* const item : object.filters)
         if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges))
             return false;
-    for (const sel_copy& copy : object.copies)
-        std::memcpy(select.row + copy.to, record + copy.from, copy.length);
+    put_into_row(select, object);
     return joins_hold(select, object);
 }
 

@@ -5,6 +5,7 @@
 
 #include "dbaccess/isam/last_change.h"
 #include "dbaccess/record_layer.h"
+#include "lib/values/value_format.h"
 #include "runtime/select/engine.h"
 
 // Whether the file tells of changes. The modes of a screen move the object as they like, unless its rows are
@@ -18,7 +19,7 @@ bool join_lookup::is_good(const sel_object& object, bool forwards) const {
     return known && forwards == held_forwards && isstate(object.info->o_fd) == state;
 }
 
-void join_lookup::hold(sel_object& object, bool forwards) {
+void join_lookup::hold(sel_state& select, sel_object& object, bool forwards) {
     std::vector<joined_records::held_field> fields;
     std::vector<const sel_item*> items;
     std::size_t length = rowid_length;
@@ -30,17 +31,23 @@ void join_lookup::hold(sel_object& object, bool forwards) {
         partners.push_back(join.source);
         length += static_cast<std::size_t>(join.item->field.size);
     }
+    for (const value_join& join : object.value_joins) {
+        fields.push_back({length, join.form});
+        length += bytesize(join.form);
+    }
     if (fields.empty()) return;
     known.emplace(length, fields);
     state = isstate(object.info->o_fd);
     held_forwards = forwards;
     std::vector<std::uint8_t> record(length);
+    const auto value_of = [&select](const chain_part& part) { return part_value(select, part); };
     while (known && object.cursor.read(forwards) == 0) {
         note_loop_read(*object.info, object.loop, object.cursor.record());
         std::uint8_t* to = std::ranges::copy(object.info->rowid, record.data()).out;
         for (const sel_item* const item : items)
             to = std::copy_n(object.cursor.record() + item->field.offset, item->field.size, to);
-        if (!known->add(record.data())) known.reset();
+        put_into_row(select, object);
+        if (!put_own_values(object.value_joins, value_of, to) || !known->add(record.data())) known.reset();
     }
     if (known && iserrno == ISERR_END && is_good(object, forwards))
         known->put_in_order();
@@ -49,7 +56,7 @@ void join_lookup::hold(sel_object& object, bool forwards) {
     object.cursor.start();
 }
 
-void join_lookup::look_up(const sel_state& select, sel_object& object, bool forwards) {
+void join_lookup::look_up(sel_state& select, sel_object& object, bool forwards) {
     found.clear();
     if (!may_help(select, object)) return;
     if (known && !is_good(object, forwards)) {
@@ -60,7 +67,7 @@ void join_lookup::look_up(const sel_state& select, sel_object& object, bool forw
     if (!known) {
         if (readings++ < patience) return;
         readings = uses = 0;
-        hold(object, forwards);
+        hold(select, object, forwards);
         if (!known) patience *= 2;
     }
     if (!known || known->size() == 0) return;
@@ -68,13 +75,14 @@ void join_lookup::look_up(const sel_state& select, sel_object& object, bool forw
     std::vector<std::optional<plain_value>> sought;
     for (const sel_item* const partner : partners)
         sought.push_back(value_in(select.row + partner->place, partner->field.desc));
+    for (const value_join& join : object.value_joins) sought.push_back(part_value(select, join.sought));
     found = known->find(sought);
     const std::uint32_t last = known->size() - 1;
     if (found.empty() || found.back() != last) found.push_back(last);
     std::ranges::reverse(found);
 }
 
-int join_lookup::read(const sel_state& select, sel_object& object, bool forwards) {
+int join_lookup::read(sel_state& select, sel_object& object, bool forwards) {
     if (std::exchange(begins, false)) look_up(select, object, forwards);
     if (!found.empty() && is_good(object, forwards)) {
         row_id rowid;

@@ -58,6 +58,24 @@ static bool is_joined_by_key(const sel_object& object) {
     return std::ranges::any_of(limited, &sel_item::source);
 }
 
+static void find_values(const sel_state& select, sel_object& object) {
+    const table_view& table = table_of(select);
+    const std::span earlier(select.objects.begin(), std::ranges::find(select.objects, &object));
+    const auto field_of = [&](std::uint32_t operation) -> tested_field {
+        if (table.get(operation, op_record::code) != op_push_column ||
+            table.get(operation, op_column_operands::subscript) != 0)
+            return {};
+        const sel_item* const item = item_of_record(select, table.get(operation, op_column_operands::item));
+        if (!item || item->has(item_flag::computed)) return {};
+        const bool is_known = !item->object || std::ranges::count(earlier, item->object) > 0;
+        return {is_known                  ? value_origin::known
+                : item->object == &object ? value_origin::own
+                                          : value_origin::elsewhere,
+                item->field.desc};
+    };
+    object.value_joins = find_value_joins(table, select.where, field_of);
+}
+
 // WHERE tests every row again, so the last object needs no filters, unless they spare computed columns a row
 // that they are not meant for.
 static void choose_filters(sel_state& select, sel_object& object) {
@@ -137,7 +155,10 @@ void sel_plan(sel_state& select, select_hooks::plan_detail detail) {
             object.index = step.key->number;
             build_key_chain(select, object, *step.key);
         }
-        object.joined_without_key = !object.joins.empty() && !is_joined_by_key(object);
+        if (&object != &first_object(select) && !is_joined_by_key(object)) {
+            find_values(select, object);
+            object.joined_without_key = !object.joins.empty() || !object.value_joins.empty();
+        }
         choose_filters(select, object);
     }
     mark_group_leaders(select);

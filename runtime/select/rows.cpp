@@ -1,5 +1,6 @@
 // The row of a select and the program: expressions that read it or compute columns of it, and its way into
 // the program's fields.
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -37,6 +38,18 @@ void compute_columns(sel_state& select, bool of_group) {
         const auto store_column = sel_hooks.store_column ? sel_hooks.store_column : store;
         store_column(select.row + item->place, item->field.desc, item->field.type);
     }
+}
+
+std::optional<plain_value> part_value(sel_state& select, const chain_part& part) {
+    const scoped_value joining(select.joining, true);
+    const scoped_value noting(zero_div_proc, [] { is_by_zero = true; });
+    sp = -1;
+    is_by_zero = false;
+    sel_hooks.evaluate_part(part.first, part.end);
+    const int entry = std::exchange(sp, -1);
+    if (!is_numeric(st_desc[entry])) return plain_value{false, 0, stack_text(entry)};
+    const double number = stack[entry].number;
+    return is_by_zero || std::isnan(number) ? std::nullopt : std::optional(plain_value{true, number});
 }
 
 division_guard::division_guard(const sel_state& select)

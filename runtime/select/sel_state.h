@@ -17,6 +17,7 @@
 #include "runtime/select/join_lookup.h"
 #include "runtime/select/object_cursor.h"
 #include "runtime/select/sort_file.h"
+#include "runtime/select/value_joins.h"
 
 // sel_state::flags; the low half starts out as compiled.
 enum sel_flag : std::uint32_t {
@@ -91,6 +92,7 @@ struct sel_object {
     int limited_parts = 0;             // how many of these are joined or have conditions
     std::vector<sel_item*> filters;    // conditions that are worth testing before the next object is read
     std::vector<sel_join> joins;
+    std::vector<value_join> value_joins;  // looked for without a joined key only
     bool joined_without_key = false;
     int group_size = 0;  // on the first object of an outer group
     int record_place = 0;

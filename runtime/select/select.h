@@ -18,6 +18,7 @@
 // statements can need them; the defaults suit a program without screens.
 struct select_hooks {
     void (*evaluate)(std::uint32_t chain) = nullptr;  // leaves the chain's value on the value stack
+    void (*evaluate_part)(std::uint32_t first, std::uint32_t end) = nullptr;  // of a chain, before `end`
     bool (*holds)(std::uint32_t condition) = nullptr;
     // For a row that comes, or to find out whether it does. Screens go on as the program's statements do.
     void (*divided_by_zero)() = [] {};

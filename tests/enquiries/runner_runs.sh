@@ -64,6 +64,8 @@ says 'select item-no order-no count from order-lines group by item-no order by o
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
 gives 'select slot nr from seats, sayings where seat = said' '1|1/2|1/0'
 says 'select p.slot from p = plans, q = plans where p.slot = q.slot' '4 records extracted (from 7 records tested)*/0' -b
+says 'select p.slot from p = plans, q = plans where p.slot = q.slot + 1' '3 records extracted (from 7 records tested)*/0' -b
+says 'select p.slot from p = plans, q = plans where q.slot * 2 = p.slot' '2 records extracted (from 6 records tested)*/0' -b
 says 'select slot from moments where stamp between 1-jan-2025 and today' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 says 'select slot from moments where year(stamp) = 2025' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"
 says 'select slot from moments where stamp in (1-jan-2025)' "A DATE counts days, a DATE-TIME seconds - 'stamp'/0"

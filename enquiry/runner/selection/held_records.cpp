@@ -1,6 +1,7 @@
 #include "enquiry/runner/selection/held_records.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <optional>
 #include <utility>
@@ -10,6 +11,23 @@
 #include "enquiry/runner/plan/planner.h"
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
+#include "lib/scoped_value.h"
+#include "lib/values/value_stack.h"
+
+static std::vector<value_join> value_joins_of(const query_head& head, const query_object& object) {
+    const table_view code{.code = code_at(0), .code_length = code_area_size};
+    const auto field_of = [&](code_link operation) -> tested_field {
+        const query_field& field = field_numbered(get_code(operation, op_push_field_operands::field));
+        if (field.is_calculated || get_code(operation, op_push_field_operands::subscript) != 0) return {};
+        const auto later = std::ranges::find(head.objects, &object);
+        const bool is_known = std::find(later, head.objects.end(), field.object) == head.objects.end();
+        return {is_known                  ? value_origin::known
+                : field.object == &object ? value_origin::own
+                                          : value_origin::elsewhere,
+                field.desc};
+    };
+    return find_value_joins(code, head.where, field_of);
+}
 
 held_records::held_records(const query_head& head, const query_object& object) {
     const where_analysis where(head.where);
@@ -26,6 +44,11 @@ held_records::held_records(const query_head& head, const query_object& object) {
         }
         fields.push_back(field);
         length += static_cast<std::size_t>(field->width());
+    }
+    values = value_joins_of(head, object);
+    for (const value_join& join : values) {
+        joined.push_back({length, join.form});
+        length += static_cast<std::size_t>(bytesize(join.form));
     }
     current.resize(length);
     if (!joined.empty()) records.emplace(length, joined);
@@ -48,11 +71,22 @@ std::shared_ptr<const held_records> held_records::hold(const query_head& head, q
     return held;
 }
 
+// What a condition will compare; none for what is divided by zero.
+static std::optional<plain_value> part_value(const chain_part& part) {
+    sp = -1;
+    run_chain(part.first, part.end);
+    const int entry = std::exchange(sp, -1);
+    if (!is_numeric(st_desc[entry])) return plain_value{false, 0, stack_text(entry)};
+    const double number = compared_number(entry);
+    return std::isnan(number) ? std::nullopt : std::optional(plain_value{true, number});
+}
+
 bool held_records::add_current() {
     for (const auto& [field, ranges] : limits)
         if (!in_any_range(value_in(field->place, field->desc), ranges)) return true;
     std::uint8_t* to = current.data();
     for (const query_field* const field : fields) to = std::copy_n(field->place, field->width(), to);
+    if (!put_own_values(values, part_value, to)) return true;  // no comparison with it is true
     return records->add(current.data());
 }
 
@@ -71,11 +105,13 @@ static bool has_tested_value(const query_field* field) {
     return true;
 }
 
-std::vector<std::uint32_t> held_records::joined() const {
+std::vector<std::uint32_t> held_records::joined(query_head& head) const {
+    const scoped_value joining(head.is_joining, true);
     std::vector<std::optional<plain_value>> sought;
     for (const query_field* const partner : partners)
         sought.push_back(has_tested_value(partner)
                              ? std::optional(value_in(value_of(*partner), partner->desc))
                              : std::nullopt);
+    for (const value_join& join : values) sought.push_back(part_value(join.sought));
     return records->find(sought);
 }

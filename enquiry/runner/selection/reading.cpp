@@ -152,7 +152,7 @@ bool read_next(const query_head& head, query_object& object) {
 }
 
 bool reader::read_held(const held_records& held, std::size_t position) {
-    for (const std::uint32_t number : held.joined()) {
+    for (const std::uint32_t number : held.joined(head)) {
         check_for_signal();
         held.show(number);
         if (!read_object(position + 1)) return false;
