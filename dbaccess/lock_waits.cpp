@@ -31,12 +31,32 @@ void (*before_lock_wait)() = [] {};
 static std::optional<clock_type::time_point> waiting_since;
 static bool is_shown = false;
 
-void end_lock_wait() {
-    waiting_since.reset();
+static void show_wait(const std::string& what, std::int32_t holder) {
+    const scoped_value<int> kept_iserrno(iserrno);
+    ackmsg();
+    info_str("WAITING FOR " + what + name_of_process(holder));
+    disp_flush();
+    is_shown = true;
+}
+
+bool tells_of_file_waits = false;
+
+// A driver must not wait for the key that takes away an earlier message.
+void show_file_wait(std::string_view path, std::int32_t holder) {
+    if (tells_of_file_waits && !is_shown && msgflag <= 0)
+        show_wait(std::string(path.substr(path.rfind('/') + 1)), holder);
+}
+
+void end_file_wait() {
     if (!is_shown) return;
     const scoped_value<int> kept_iserrno(iserrno);
     clrmsg();
     is_shown = false;
+}
+
+void end_lock_wait() {
+    waiting_since.reset();
+    end_file_wait();
 }
 
 // By the clock that nobody sets: tests tell these waits from all others by it. A signal ends the pause.
@@ -56,14 +76,8 @@ bool lock_wait(object_info& object, bool application_lock) {
     const auto now = clock_type::now();
     if (!waiting_since) waiting_since = now;
     const auto waited = now - *waiting_since;
-    if (!is_shown && waited >= show_after) {
-        ackmsg();
-        info_str("WAITING FOR " + object.layout.name + (application_lock ? " (App. Lock)" : "") +
-                 name_of_process(holder));
-        disp_flush();
-        is_shown = true;
-        iserrno = error;
-    }
+    if (!is_shown && waited >= show_after)
+        show_wait(object.layout.name + (application_lock ? " (App. Lock)" : ""), holder);
     if (setting == lock_wait_always || _batched || waited < ask_after) {
         pause_between_looks(waited);
         return true;

@@ -1,6 +1,7 @@
 #include "runtime/runtime_hooks.h"
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/lock_waits.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "runtime/debugger/debugger.h"
@@ -33,4 +34,5 @@ void install_runtime_hooks() {
     hooks.close_quick_links = close_quick_links;
     hooks.audit_get = audit_get;
     hooks.audit_log = audit_log;
+    tells_of_file_waits = true;
 }

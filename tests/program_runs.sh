@@ -652,6 +652,21 @@ END
 "$TALVEN/bin/zorspl" -b silent >&- 2>&-
 check 'messages to a closed output stay out of the data' "$?" 0
 
+program audited <<'END'
+FIELD i PIC 99
+OBJECT kept TYPE ISAM FILE "kept" RECORD i END-RECORD KEY IS i
+PROCEDURE main OPEN kept CREATE AUDIT kept TO "changes.log" INSERT kept MESSAGE "done" END-PROCEDURE
+END
+coproc colleague { exec python3 -c 'import fcntl
+file = open("changes.log", "w"); fcntl.lockf(file, fcntl.LOCK_EX); print("locked", flush=True); input()'; }
+locker=$colleague_PID
+read -r <&"${colleague[0]}"
+"$TALVEN/bin/zorspl" -b audited < /dev/null > audited.out 2>&1 &
+until grep -qs '^WAITING' audited.out || ! kill -0 $! 2> /dev/null; do sleep 0.01; done
+echo >&"${colleague[1]}"
+wait
+check 'whom an audit file waits for' "$(sed 's/(.*,/(/' audited.out | xargs)" "WAITING FOR changes.log ( process $locker) done"
+
 truncate -s 200 patient.op6
 run -b patient
 check 'a short table' "$status $(grep -c "Error reading op.table - 'patient.op6'" <<< "$output")" '255 1'

@@ -11,11 +11,14 @@
 
 #include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/drivers/read_ahead.h"
+#include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/storage.h"
+#include "dbaccess/lock_waits.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
 #include "lib/access_grants.h"
 #include "lib/descriptor.h"
+#include "lib/file_locks.h"
 #include "lib/file_rights.h"
 #include "lib/held_file.h"
 #include "lib/open_to_others.h"
@@ -214,7 +217,12 @@ void leave_gate(mapped_file& gate) {
     storage_close(gate);
 }
 
-// The gate is tried when readers stay longer than they need to wait for a line.
+static std::int32_t holder_of_end(int fd) {
+    struct flock range = file_lock(F_WRLCK, append_lock, 1);
+    return fcntl(fd, F_GETLK, &range) == 0 && range.l_type != F_UNLCK ? std::max(range.l_pid, 0) : 0;
+}
+
+// The gate is tried when readers stay longer than they need to wait for a line. Then the user is told, too.
 static bool lock_end(int fd, mapped_file& gate) {
     constexpr int tries_without = 30;
     const auto lock = [&](io_locking mode) {
@@ -226,6 +234,7 @@ static bool lock_end(int fd, mapped_file& gate) {
     const auto take = [&] {
         if (lock(io_locking::try_once)) return 0;
         if (errno != EAGAIN || ++tries < tries_without || path.empty()) return -1;
+        if (tries == tries_without) show_file_wait(path, holder_of_end(fd));
         if (!lock(io_locking::wait_shared)) {
             if (errno == EINTR) errno = EAGAIN;  // the outer wait knows how long an ending program tries
             return -1;
@@ -236,7 +245,12 @@ static bool lock_end(int fd, mapped_file& gate) {
         return -1;
     };
     // Whoever has the lock may be waiting for room in the log.
-    return wait_for_lock(take, tr_full_disk_wait + lock_patience);
+    const bool is_taken = wait_for_lock(take, tr_full_disk_wait + lock_patience);
+    const int error = errno;
+    if (!is_taken) islockholder = holder_of_end(fd);
+    if (tries >= tries_without) end_file_wait();
+    errno = error;
+    return is_taken;
 }
 
 static int with_locked_end(int fd, bool needs_lock, const std::function<int()>& change) {

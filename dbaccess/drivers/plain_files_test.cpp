@@ -368,6 +368,7 @@ TEST_F(plain_files, whoever_keeps_a_file_locked_stops_no_program) {
     for (const io_driver driver : {io_text, io_fix}) {
         EXPECT_EQ(write(driver, open(driver), "two "), -1);
         EXPECT_EQ(iserrno, ISERR_LOCKED);
+        EXPECT_EQ(islockholder, other.child);
     }
     EXPECT_EQ(read(io_text, open(io_text), mode_last), "one ");
     EXPECT_EQ(contents(), "one");

@@ -21,6 +21,7 @@
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
@@ -91,7 +92,8 @@ static std::string changed_lines(const object_info& object, const std::uint8_t* 
 
 [[noreturn]] static void file_fault() {
     const int error = errno != 0 ? errno : iserrno;
-    miscerror("Can't open audit log file '%s' (errno=%d)", prg->audit_file.c_str(), error);
+    const std::string holder = iserrno == ISERR_LOCKED ? name_of_process(std::exchange(islockholder, 0)) : "";
+    miscerror("Can't open audit log file '%s' (errno=%d)%s", prg->audit_file.c_str(), error, holder.c_str());
 }
 
 // It is as private as the most private file whose records it may come to hold.
