@@ -106,6 +106,7 @@ bool word_is_repeat() {
 bool word_is_parameter() {
     if (word[0] != '$' || word.find_first_not_of("0123456789", 1) != std::string::npos) return false;
     const int number = count_of(std::string_view(word).substr(1));
+    gw_used_parameters = std::max(gw_used_parameters, number);
     word_desc = 0;
     if (number <= gw_argc && static_cast<std::size_t>(number) < gw_argv.size()) {
         word = gw_argv[static_cast<std::size_t>(number)];

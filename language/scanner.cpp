@@ -20,6 +20,7 @@ int line_cnt = 0, word_cnt = 0;
 word_id endstat = spl_classes.endstat, endclause = spl_classes.endclause, special = spl_classes.special;
 bool gw_return_comma = false, gw_separate_operators = false, gw_allow_ctrl = false, put_quote = false;
 int gw_argc = gw_refuse_parameters;
+int gw_used_parameters = 0;
 std::vector<std::string> gw_argv;
 
 const scanner_dialect compiler_dialect{};

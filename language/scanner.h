@@ -61,6 +61,7 @@ extern bool put_quote;              // strings keep their quotes
 // The texts for words like $1. `gw_argc` is the highest parameter, or one of these.
 inline constexpr int gw_refuse_parameters = -1, gw_keep_parameters = -2;
 extern int gw_argc;
+extern int gw_used_parameters;  // the highest that the source has named
 extern std::vector<std::string> gw_argv;
 
 word_id getword();

@@ -20,7 +20,6 @@
 #include "language/error_file.h"
 #include "language/scanner.h"
 #include "language/screen_messages.h"
-#include "lib/file_contents.h"
 #include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -104,20 +103,8 @@ static bool is_printed() {
 
 // An option behind the enquiry's name is such an argument, too, and so is the rest of a name without quotes.
 static void warn_of_idle_arguments() {
-    const std::string text = file_contents(run.preprocessed).value_or("");
-    int used = 0;
-    char quote = 0;  // "$1" is a text as it stands
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        const char c = text[at];
-        if (c == '\n')
-            quote = 0;
-        else if (quote == 0 && c == '$')
-            used = std::max(used, leading_number(std::string_view(text).substr(at + 1)));
-        else if (c == quote || (quote == 0 && (c == '"' || c == '\'')))
-            quote = quote == 0 ? c : '\0';
-    }
-    if (std::ssize(run.arguments) > used)
-        warn_msg("The enquiry has no use for this argument", run.arguments[used]);
+    if (std::ssize(run.arguments) > gw_used_parameters)
+        warn_msg("The enquiry has no use for this argument", run.arguments[gw_used_parameters]);
 }
 
 static void compile() {

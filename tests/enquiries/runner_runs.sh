@@ -309,7 +309,8 @@ zorspl -b caller < /dev/null > messages 2>&1
 check ENQUIRE "$(cat town.txt messages | head -n 1)" $'Hull\r'
 check 'an argument too many' "$(zorsql -e town 10 12 2>&1 < /dev/null | xargs)" \
     'town.enq, WARNING The enquiry has no use for this argument - 12'
-echo 'select town from customers where town = "$1" format is external' > quoted.enq
+echo 'select town from customers where town = "$1" // $1
+    format is external' > quoted.enq
 check 'one that is asked for as a text' "$(zorsql -e quoted Hull 2>&1 < /dev/null | xargs)" \
     'quoted.enq, WARNING The enquiry has no use for this argument - Hull'
 ZORCPUSTATS=stats zorsql -e town 1012 > /dev/null
