@@ -610,6 +610,35 @@ TEST(modes, stay_on_their_row_when_a_window_or_a_get_leads_to_a_record_that_is_n
     }
 }
 
+TEST(modes, go_to_the_record_stored_in_a_window_also_when_it_is_none_of_the_rows_there) {
+    const struct {
+        std::string mode, typed, stored;
+    } cases[] = {{"entry ONCE", "35\rnew\r60\ry\r", " 35 new      61\n"},
+                 {"entry", "35\rnew\r60\ry\r" + cancel, " 35 new      61\n"},
+                 {"correct", "\r\r60\ry\r", " 20 town20   61\n"},
+                 {"settle", "y\r", " 20 town20   61\n"}};
+    for (const auto& [mode, typed, stored] : cases) {
+        SCOPED_TRACE(mode);
+        const std::string row = "ACCEPT code @ 12,10 ACCEPT town @ 12,20 ACCEPT credit @ 12,30 ";
+        const customers shop(4, R"(
+            MODE look PROMPT "Look" CURRENT MODE trust PROMPT "Trust" CURRENT PERFORM more
+            MODE settle PROMPT "Settle" CURRENT PERFORM all-of-it
+            SCREEN main PRIMARY cust REVIEW OCCURS 4 REVIEW-FROM-START ALLOW look trust search
+            DETAIL ACCEPT code @ 2,10 CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = look DO card )" +
+                                    mode + R"( END-IF END-CONFIRM END-SCREEN
+            PROCEDURE more SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE
+            PROCEDURE all-of-it SET credit = 60 UPDATE cust NO-WARNINGS END-PROCEDURE
+            SCREEN card WINDOW @ 8,1 TO @ 18,60 PRIMARY cust WHERE credit < 50 REVIEW OCCURS 4
+            DETAIL )" + row + "CONFIRM END-CONFIRM END-SCREEN");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        user.type(down + "l" + typed);
+        user.type("t" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_NE(shop.stored().find(stored), std::string::npos) << shop.stored();
+    }
+}
+
 TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_in_another_one) {
     const std::string form = "PRIMARY pets", list = " REVIEW OCCURS 4 REVIEW-FROM-START",
                       sorted = "SELECT * FROM pets ORDER BY town, pet", anew = "REFRESH DATA",

@@ -169,11 +169,26 @@ static void show_first_row(op_link routine, bool may_be_next) {
         show_row(routine);
 }
 
+// What the user has stored may be none of the list's rows any more. This then stands on a neighbour, which is
+// nothing to the caller.
+static void leave_to_caller(const seen_record& stored) {
+    object_info* const object = stored.place.object;
+    if (!object || !scr->selection || rowid_is_null(stored.place.rowid) ||
+        object->count.deletes != stored.place.used.deletes || object->roll_backs != stored.place.roll_backs ||
+        record_place_of(*object).rowid == stored.place.rowid ||
+        !return_to(stored.place, stored.values, false))
+        return;
+    put_into_fields(*object, {altrec.begin(), altrec.begin() + object->layout.record_size});
+}
+
 static step_end run_modes(op_link routine, int call_flags, bool fill) {
     if (uses_mode_bar(call_flags)) return get_mode(routine, fill);
     scr->mode = &scr->modes.front();
     const int flags = scr->mode->flags;
-    return run_mode(routine, flags, {.once = !only_enters(flags) || (call_flags & do_flags::once)});
+    const step_end result =
+        run_mode(routine, flags, {.once = !only_enters(flags) || (call_flags & do_flags::once)});
+    if (result == step_end::done) leave_to_caller(last_finished);
+    return result;
 }
 
 static step_end run_detail(op_link routine, int call_flags, op_link initial_mode) {
@@ -223,6 +238,7 @@ static bool goes_back_to_detail(op_link routine) {
 void proc_screen(op_link routine, int call_flags, op_link initial_mode) {
     const scoped_value of_caller(ref_rev, 0);
     const scoped_value pages_of_caller(refused_pages, {});
+    const scoped_value<seen_record> finished_by_caller(last_finished, {});
     scr->flags |= frame_review_line;
     have_pending_key = 0;
     step_end result = run_detail(routine, call_flags, initial_mode);

@@ -320,6 +320,7 @@ static void show_stored(const mode_step& step) {
 
 static step_end finish(mode_step& step, bool was_declined) {
     const bool is_led = follow_program(step.record, step.flags);
+    last_finished = step.record.own;
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags)) {
         if (was_declined && !is_led) show_stored(step);
         if (has_review(step.routine)) {
@@ -396,7 +397,10 @@ step_end proc_modes(op_link routine, int mode_flags, op_link start_field, step_p
     step.progress.is_new_record = only_enters(mode_flags);
     step.progress.went_on.clear();
     const scoped_value running(running_step, &step.record);
-    if (only_enters(mode_flags)) take_refused_pages(step.record);
+    if (only_enters(mode_flags))
+        take_refused_pages(step.record);
+    else
+        last_finished = {};
     const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
     if (only_enters(mode_flags) && !(scr->flags & frame_stored)) note_refused_pages(step.record);
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))

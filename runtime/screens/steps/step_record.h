@@ -44,6 +44,9 @@ struct step_record {
 };
 inline step_record* running_step = nullptr;
 inline seen_record row_before_entry;  // on which the user has begun to enter new records; none elsewhere
+// Of the last step that has ended on this screen, unless the user has given up a later one: its record, also
+// where the screen has gone on to another row.
+inline seen_record last_finished;
 // Whether the current screen is one more page of that step's record.
 inline bool is_page_of(const step_record* step) {
     return step && step->page_call && step->frame == scr->caller;
