@@ -182,12 +182,16 @@ static void check_comparison(code_link left, code_link right, int flags, bool al
         if (is_literal(right, true)) check_precision(desc, literal_value(right), outcomes);
         return;
     }
-    if (const code_link field = pushed_field(left)) {
-        // NOT BETWEEN 0 AND 9 asks for less than 0 and for more than 9.
-        const bool is_limit = (flags & op_condition::keep_left) && is_order(outcomes);
-        if (is_literal(right, true) && !is_limit) check_compared(field, literal_value(right), outcomes);
-        if (is_literal(right, false)) check_compared(field, text_of(right), outcomes);
-    }
+    // NOT BETWEEN 0 AND 9 asks for less than 0 and for more than 9.
+    const bool is_limit = (flags & op_condition::keep_left) && is_order(outcomes);
+    const auto check_field = [is_limit](code_link field, code_link value, int of_field) {
+        if (is_literal(value, true) && !is_limit) check_compared(field, literal_value(value), of_field);
+        if (is_literal(value, false)) check_compared(field, text_of(value), of_field);
+    };
+    constexpr int either_side = op_condition::less | op_condition::greater;
+    if (const code_link field = pushed_field(left)) check_field(field, right, outcomes);
+    if (const code_link field = pushed_field(right))
+        check_field(field, left, is_order(outcomes) ? outcomes ^ either_side : outcomes);
 }
 
 // Each is the only operation that makes a limit, or 0.
