@@ -104,14 +104,39 @@ void join_field(op_link field, op_link object) {
     row_keeper::note_assigned(storage(field, object) + size * static_cast<std::size_t>(curr_sub), size);
 }
 
-void note_stored_fields(object_info& object, op_link fields) {
+std::vector<std::uint8_t> bytes_of(op_link field, op_link object) {
+    const std::uint8_t* const place = storage(field, object);
+    return {place, place + storage_size(table_at(field))};
+}
+
+void join_entered(op_link field, op_link object, const std::vector<std::uint8_t>& before) {
+    copy_element(field, object);
+    row_keeper::note_entered(storage(field, object), before);
+}
+
+template <typename Stored>
+static void note_stored(const object_info& object, Stored is_stored) {
     if (!row_keeper::notes_assignments()) return;
-    const field_choice* const listed = fields != 0 ? &chosen_fields(object, fields) : object.selected;
     std::vector<const std::uint8_t*> places;
     for (const object_field& field : object.layout.fields)
-        if (!listed || std::ranges::count(listed->fields, field.field, &listed_field::field) != 0)
-            places.push_back(storage(field.field, object.layout.link));
+        if (is_stored(field)) places.push_back(storage(field.field, object.layout.link));
     row_keeper::note_stored(object, places);
+}
+
+void note_stored_fields(object_info& object, op_link fields) {
+    const field_choice* const listed = fields != 0 ? &chosen_fields(object, fields) : object.selected;
+    note_stored(object, [&](const object_field& field) {
+        return !listed || std::ranges::count(listed->fields, field.field, &listed_field::field) != 0;
+    });
+}
+
+void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,
+                         std::span<const std::uint8_t> now) {
+    if (before.size() != now.size()) return;
+    note_stored(object, [&](const object_field& field) {
+        const auto of = [&](auto record) { return record.subspan(field.offset, field.width()); };
+        return !std::ranges::equal(of(before), of(now));
+    });
 }
 
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places) {

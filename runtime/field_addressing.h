@@ -36,9 +36,15 @@ std::uint8_t* local_storage(scr_frame& frame, op_link field);
 // The element `curr_sub` was assigned: brings the other records that hold the field up to date. The loops
 // around learn that it stays.
 void join_field(op_link field, op_link object);
-// The program has stored its fields in the object's record, or those of the list. Loops around it that show
-// another record have their own values again in the next section.
+// The same where the user has entered a value. Beforehand the field had these bytes, all elements.
+void join_entered(op_link field, op_link object, const std::vector<std::uint8_t>& before);
+std::vector<std::uint8_t> bytes_of(op_link field, op_link object);
+// The program has stored its fields in the object's record, or those of the list. In the next section, loops
+// around it that show this record go on with these, and others have their own values again.
 void note_stored_fields(object_info& object, op_link fields);
+// The same where a screen has changed the record: what it has left alone, a loop may have assigned.
+void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,
+                         std::span<const std::uint8_t> now);
 // Appends where a value of the field goes: its storage, and its copies in other records.
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);
 const row_fields& fields_of_row(const object_info& object);  // the whole record, for an EXTRACT

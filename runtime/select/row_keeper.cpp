@@ -51,33 +51,39 @@ void row_keeper::forget_reads() {
     }
 }
 
+// What the user enters into another record belongs to that: `before` stays.
+[[gnu::always_inline]] inline void row_keeper::note(const std::uint8_t* place, std::size_t size,
+                                                    const std::uint8_t* value, const std::uint8_t* old_value,
+                                                    bool is_entered) {
+    if (is_paused || place >= row->end || place + size <= row->first) return;
+    if (kept.empty()) kept.resize(row->fields.size());
+    const auto from = std::ranges::lower_bound(row->fields, place, std::less<>(), own_place);
+    for (auto i = static_cast<std::size_t>(from - row->fields.begin()); i < row->fields.size(); ++i) {
+        const std::uint8_t* const own = own_place(row->fields[i]);  // the others follow
+        const std::size_t length = row->fields[i].size;
+        if (own >= place + size) break;
+        if (own + length > place + size) continue;
+        auto& [of_row, before] = kept[i];
+        const std::uint8_t* const old = of_row.empty() ? old_value + (own - place) : of_row.data();
+        if (!is_entered) before.assign(old, old + length);
+        if (std::memcmp(old, value + (own - place), length) == 0)
+            of_row.clear();
+        else if (of_row.empty())
+            of_row.assign(old, old + length);
+        any_noted = any_read = true;
+    }
+}
+
 void row_keeper::note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                            const std::uint8_t* before, const object_info* renewed) {
-    if (!before) before = place;
-    for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer) {
-        const row_fields& row = *keeper->row;
-        if (keeper->is_paused || place >= row.end || place + size <= row.first) continue;
-        if (renewed && keeper->may_show(*renewed)) continue;
-        if (keeper->kept.empty()) keeper->kept.resize(row.fields.size());
-        const auto from = std::ranges::lower_bound(row.fields, place, std::less<>(), own_place);
-        for (auto i = static_cast<std::size_t>(from - row.fields.begin()); i < row.fields.size(); ++i) {
-            const std::uint8_t* const own = own_place(row.fields[i]);  // the others follow
-            const std::size_t length = row.fields[i].size;
-            if (own >= place + size) break;
-            if (own + length > place + size) continue;
-            auto& [kept, found] = keeper->kept[i];
-            const std::uint8_t *const old = before + (own - place), *const now = value + (own - place);
-            if (kept.empty())
-                found.assign(old, old + length);
-            else
-                found = kept;
-            if (std::memcmp(found.data(), now, length) == 0)
-                kept.clear();
-            else
-                kept = found;
-            any_noted = keeper->any_read = true;
-        }
-    }
+    for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer)
+        if (!renewed || keeper->compare(*renewed) == likeness::other)
+            keeper->note(place, size, value, before ? before : place, false);
+}
+
+void row_keeper::note_entered(const std::uint8_t* place, const std::vector<std::uint8_t>& before) {
+    for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer)
+        keeper->note(place, before.size(), place, before.data(), true);
 }
 
 void row_keeper::note_assigned(const std::uint8_t* place, std::size_t size) {
@@ -93,35 +99,53 @@ void row_keeper::note_assigned(const std::uint8_t* place, std::size_t size) {
     }
 }
 
-bool row_keeper::may_show(const object_info& object) const {
-    // Where a number isn't known, the first key tells: the fields hold the object's record, `kept` the row's.
-    const auto has_other_value = [&](const object_key_part& part) {
+// Where a number isn't known, the first key tells, if the row has it: the fields hold the object's record,
+// `kept` the row's.
+row_keeper::likeness row_keeper::compare_keys(const object_info& object) const {
+    if (object.layout.keys.empty()) return likeness::unknown;
+    likeness found = likeness::same;
+    for (const object_key_part& part : object.layout.keys.front().parts) {
         const object_field* const field = object.layout.find(part.field);
-        for (std::size_t i = 0; field && i < kept.size(); ++i)
-            if (!kept[i].value.empty() &&
-                std::ranges::count(row->fields[i].places, object.record() + field->offset) != 0)
-                return true;
-        return false;
-    };
-    const auto has_other_key = [&] {
-        const auto& keys = object.layout.keys;
-        return !keys.empty() && std::ranges::any_of(keys.front().parts, has_other_value);
-    };
-    return records.empty() || std::ranges::any_of(records, [&](const row_record& shown) {
-               if (shown.object != &object && file_identity(*shown.object) != file_identity(object))
-                   return false;
-               const bool is_known = !rowid_is_null(shown.rowid) && !rowid_is_null(object.rowid);
-               return is_known ? shown.rowid == object.rowid : !has_other_key();
-           });
+        const auto in_row = std::ranges::find_if(row->fields, [&](const row_fields::row_field& each) {
+            return field && std::ranges::count(each.places, object.record() + field->offset) != 0;
+        });
+        const auto i = static_cast<std::size_t>(in_row - row->fields.begin());
+        if (i < kept.size() && !kept[i].value.empty()) return likeness::other;
+        if (in_row == row->fields.end()) found = likeness::unknown;
+    }
+    return found;
+}
+
+row_keeper::likeness row_keeper::compare(const object_info& object) const {
+    if (records.empty()) return likeness::unknown;
+    for (const row_record& shown : records) {
+        if (shown.object != &object && file_identity(*shown.object) != file_identity(object)) continue;
+        const bool is_known = !rowid_is_null(shown.rowid) && !rowid_is_null(object.rowid);
+        const likeness found = !is_known                     ? compare_keys(object)
+                               : shown.rowid == object.rowid ? likeness::same
+                                                             : likeness::other;
+        if (found == likeness::other) continue;
+        // Without a lock, an UPDATE of the loop's own object compares with what that has read.
+        const bool is_up_to_date = shown.object == &object || shown.object->lock_state != 0;
+        return is_up_to_date ? found : likeness::unknown;
+    }
+    return likeness::other;
 }
 
 void row_keeper::note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places) {
     for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer) {
-        if (!keeper->any_read || keeper->may_show(object)) continue;
+        const likeness record = keeper->any_read ? keeper->compare(object) : likeness::unknown;
+        if (record == likeness::unknown) continue;
         for (std::size_t i = 0; i < keeper->kept.size(); ++i) {
-            auto& [kept, before] = keeper->kept[i];
-            if (!before.empty() && std::ranges::count(places, own_place(keeper->row->fields[i])) != 0)
-                kept = before;
+            auto& [value, before] = keeper->kept[i];
+            if (before.empty() && value.empty()) continue;
+            if (std::ranges::count(places, own_place(keeper->row->fields[i])) == 0) continue;
+            if (record == likeness::other) {
+                if (!before.empty()) value = before;
+            } else {
+                value.clear();
+                before.clear();
+            }
         }
     }
 }

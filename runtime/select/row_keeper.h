@@ -1,7 +1,7 @@
 // What the sections of a loop may expect of its row. A field is one field, in however many records it stands:
-// what the body reads, or a section, can come into the row's fields. Before the next section these hold again
-// what they held before. What the program has assigned since stays, unless it was for the other record: an
-// UPDATE has stored it there.
+// what the body reads, or a section, or what a user enters there, can come into the row's fields. Before the
+// next section these hold again what they held before, but for what the program has assigned since, and for
+// what was stored in the row's own record. What was stored in another one belongs to that.
 #pragma once
 
 #include <cstddef>
@@ -80,9 +80,11 @@ class row_keeper {
     // the fields have held that record already, `renewed`, it is no other one to the loops that show it.
     static void note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                           const std::uint8_t* before = nullptr, const object_info* renewed = nullptr);
+    // Behind what the user has entered. It counts as read, like what he chooses from a list.
+    static void note_entered(const std::uint8_t* place, const std::vector<std::uint8_t>& before);
     // Behind an assignment to a field, or to an element of it.
     static void note_assigned(const std::uint8_t* place, std::size_t size);
-    // Behind an UPDATE that has stored these fields in the object's record.
+    // Behind an UPDATE, or a screen's, that has stored these fields in the object's record.
     static void note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places);
 
     // A saved record comes back with what was known of its fields: whether they held the row's values, others
@@ -91,9 +93,13 @@ class row_keeper {
     static void put_back_notes(const row_notes* notes, const std::uint8_t* place, std::size_t size);
 
   private:
+    void note(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
+              const std::uint8_t* old_value, bool is_entered);
     void forget_reads();
     void take_back_reads();
-    bool may_show(const object_info& object) const;
+    enum class likeness { same, other, unknown };
+    likeness compare_keys(const object_info& object) const;
+    likeness compare(const object_info& object) const;  // its record with those of the row
     static void find_any_noted();
 
     static row_keeper* innermost;

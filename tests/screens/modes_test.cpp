@@ -473,6 +473,44 @@ TEST(modes, keep_a_correction_when_the_loop_that_has_called_the_form_stores_the_
     }
 }
 
+// What he chooses by the help key is read, and what he types must count in the same way.
+TEST(modes, leave_a_loop_its_row_whatever_the_user_enters_unless_that_is_stored_there) {
+    const std::string form = "PRIMARY all-cust ALLOW correct", one_row = "5 at town10";
+    const struct {
+        std::string lock, call, clauses, answer, seen;
+    } cases[] = {{"FOR UPDATE", "DO details", "ALLOW entry-once", "y\r", one_row},
+                 {"FOR UPDATE", "DO details", "ALLOW entry-once", "n\r", one_row},
+                 {"FOR UPDATE", "DO details correct ONCE", form, "n\r\r", one_row},
+                 {"FOR UPDATE", "DO details correct ONCE", form, "y\r", "7 at new"},
+                 {"", "DO details correct ONCE", form, "y\r", one_row}};  // as it was read
+    for (const auto& [lock, call, clauses, answer, seen] : cases) {
+        SCOPED_TRACE(lock + clauses + answer);
+        const customers shop(1, R"(
+            OBJECT all-cust LIKE cust
+            OBJECT limits TYPE MEMORY FILE "limits" RECORD kind PIC 9 credit END-RECORD KEY kind
+            PROCEDURE main
+                OPEN limits CREATE SET kind = 1 SET credit = 7 INSERT limits
+                SELECT * FROM cust )" +
+                                    lock + " DETAIL " + call + R"(
+                AFTER code MESSAGE concat(str(credit), " at ", town)
+                END-SELECT
+            END-PROCEDURE
+            SCREEN details WINDOW @ 6,1 TO @ 16,60 )" +
+                                    clauses + R"(
+            DETAIL ACCEPT town @ 8,10 HELP "Town?"
+                ACCEPT credit @ 9,10 HELP "Credit?"
+                    ON HELP-KEY GET limits KEY IS 1 RE-ENTER OPTIONAL END-ON
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "new\r", "Credit?");
+        press(user, help, "7");
+        press(user, "\r", question);
+        expect_message(user, answer, seen);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    }
+}
+
 const std::string pets_of_towns = R"(
     OBJECT pets TYPE INDEXED FILE "pets" RECORD pet PIC 99 town END-RECORD KEY pet UNIQUE KEY town
     OBJECT others LIKE pets NO-JOINS

@@ -233,12 +233,10 @@ checked_value stored_value(const accept_desc& input) {
 
 void store_input(const accept_desc& input, const checked_value& value) {
     std::uint8_t* const storage = input_storage(input);
-    const std::vector<std::uint8_t> before(storage, storage + element_size(input.field()));
+    const std::vector<std::uint8_t> before = bytes_of(input.field(), input.get(rec::object));
     value.push();
     store(storage, descriptor(input.field()), type_letter(input.field()));
-    // What the user only passes by, he hasn't assigned.
-    if (!std::ranges::equal(before, std::span(storage, before.size())))
-        join_field(input.field(), input.get(rec::object));
+    join_entered(input.field(), input.get(rec::object), before);
 }
 
 void checked_value::push() const {

@@ -120,6 +120,8 @@ static bool correct_record(op_link routine, op_link object) {
     if (is_led_away(*running_step)) return refuse_lost(err_changed_by_another);
     if (!return_to_own_record(*running_step, true)) return refuse_lost(iserrno);
     if (!succeeded(sel_update(object, selected_fields(), 0), object, runtime_text::cant_update)) return false;
+    count_entered_as_read(*running_step);
+    note_changed_fields(info, running_step->own.values, image_of_fields(info).values);
     if (!info.known.empty()) show_changes_of_others(routine, info);
     return true;
 }

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "dbaccess/record_layer.h"
-#include "dbaccess/running_loops.h"
 #include "lib/scoped_value.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/steps/steps.h"
@@ -79,25 +78,11 @@ void count_entered_as_read(step_record& step) {
     if (!step.found.values.empty()) count_as_read(*step.own.place.object, std::exchange(step.found, {}));
 }
 
-// What is corrected here may be the very record of a screen around this one, or of a loop over the same file,
-// which stores it, too. A loop of another object that has no lock stores only what it has changed itself.
-static bool is_shown_around(const step_record& step, const object_info& object) {
-    for (const step_record* outer = step.outer; outer; outer = outer->outer)
-        if (outer->own.place.object == &object && outer->own.place.rowid == step.own.place.rowid) return true;
-    for (const object_info& other : oi_tab)
-        for (const running_loop* loop = other.loop; loop; loop = loop->outer)
-            if ((&other == &object || other.lock_state != 0) && stands_on_row(object, *loop) &&
-                file_identity(other) == file_identity(object))
-                return true;
-    return false;
-}
-
 void note_stored_record(object_info& object, int mode_flags) {
     step_record* const step = step_about(object);
     if (!step) return;
     const bool is_removed = mode_flags & mode_rec::remove;
-    const bool is_new = only_enters(mode_flags) || (mode_flags & mode_rec::duplicate);
-    if (is_new || !is_shown_around(*step, object)) count_entered_as_read(*step);
+    count_entered_as_read(*step);
     const seen_record before = std::move(step->own);
     step->own = seen_now(object);
     if (is_removed) object.known = step->own.values = before.values;  // its place
