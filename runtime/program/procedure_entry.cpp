@@ -12,6 +12,7 @@
 #include "runtime/screens/routine_windows.h"
 #include "runtime/screens/showing/record_fields.h"
 #include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statement_operations.h"
@@ -52,7 +53,7 @@ static void run_routine(op_link routine, const call_settings& how) {
     mode_list(routine, how.flags, how.modes);
     if (scr->modes.empty()) return show_only(routine);
     const op_link before = table_get(routine, screen_rec::s_before);
-    const scoped_value found(fields_at_call, before ? fields_of_caller(routine) : callers_fields());
+    const scoped_value found(before_entry, before ? found_at_call(routine) : found_before_entry());
     if (before) {
         show_prompts_ex(routine, before);
         if (proc_group(routine, before, mode_rec::entry) != walk_ended) return;

@@ -29,16 +29,8 @@ static step_end run_once(op_link routine, int flags, op_link start_field = 0) {
     return result;
 }
 
-static seen_record current_row(op_link routine) {
-    object_info* const object = primary_object(routine);
-    step_record step;
-    if (object && scr->selection && has_current_row(routine)) note_start_of_step(step, *object);
-    return step.own;
-}
-
 static step_end enter_records(op_link routine, int flags, mode_run how) {
-    const scoped_value<seen_record> begun(row_before_entry, current_row(routine));
-    const scoped_value<callers_fields> found(fields_found, fields_before_entry(routine));
+    const scoped_value found(before_entry, found_at_entry(routine));
     withdraw_quick_links();
     scr->line_after_entry = is_page_empty() ? review_occurs(routine) - 1 : scr->review_line;
     move_rows_to_foot(routine);

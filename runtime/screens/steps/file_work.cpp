@@ -214,7 +214,7 @@ bool proc_file(op_link routine, int mode_flags) {
         count_entered_as_read(*running_step);  // the program's own INSERT follows
     }
     scr->flags |= frame_stored;
-    if (fields_found.frame == scr) fields_found = {};
+    if (before_entry.frame == scr) before_entry.frame = nullptr;
     perform_mode();
     return true;
 }

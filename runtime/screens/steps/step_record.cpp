@@ -10,7 +10,7 @@
 #include "runtime/screens/steps/steps.h"
 
 // An object without a current record still has the number of the last one: the user is at its place.
-static seen_record seen_now(object_info& object) {
+seen_record seen_now(object_info& object) {
     if (rowid_is_null(object.rowid) && object.o_fd >= 0 && !has_no_record(object)) get_rowid(object);
     seen_record seen{
         .place = record_place_of(object), .values = as_last_seen(object), .notes = row_keeper::notes()};

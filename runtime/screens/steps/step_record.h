@@ -43,10 +43,21 @@ struct step_record {
     row_keeper keeper{};
 };
 inline step_record* running_step = nullptr;
-inline seen_record row_before_entry;  // on which the user has begun to enter new records; none elsewhere
 // Of the last step that has ended on this screen, unless the user has given up a later one: its record, also
 // where the screen has gone on to another row.
 inline seen_record last_finished;
+
+// What a screen has found where the user begins to enter new records: its row, or the caller's fields.
+// Whoever enters none leaves these so, neither with what was typed nor with a neighbour's values.
+struct found_before_entry {
+    const scr_frame* frame = nullptr;  // that has no row, and no new record either
+    record_image fields{};
+    seen_record row{};
+};
+inline found_before_entry before_entry;
+found_before_entry found_at_call(op_link routine);  // where the BEFORE of a screen that only enters may read
+found_before_entry found_at_entry(op_link routine);
+
 // Whether the current screen is one more page of that step's record.
 inline bool is_page_of(const step_record* step) {
     return step && step->page_call && step->frame == scr->caller;
@@ -54,6 +65,7 @@ inline bool is_page_of(const step_record* step) {
 // The running step, if it is the current screen's and about this object; else null.
 step_record* step_about(const object_info& object);
 
+seen_record seen_now(object_info& object);
 void note_start_of_step(step_record& step, object_info& object);
 void note_found_fields(step_record& step);
 void note_left_fields();

@@ -45,16 +45,6 @@ bool stays_in_entry(op_link routine);
 // runs NOT-CONFIRMED. Returns `walk_ended`, or where those statements want the step to go on, if it may.
 walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed, bool may_go_on = false);
 
-// What a screen that has no record has found in the fields. Whoever enters none leaves them so: neither with
-// what was typed nor with a neighbour's values.
-struct callers_fields {
-    const scr_frame* frame = nullptr;  // none once the screen has a record
-    record_image image = {};
-};
-inline callers_fields fields_found;
-inline callers_fields fields_at_call;  // where the BEFORE of a screen that only enters may read
-callers_fields fields_of_caller(op_link routine);
-callers_fields fields_before_entry(op_link routine);
 void put_back_fields_found(op_link routine);
 // Runs the statements of NOT-CONFIRMED. What they assign stays.
 walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& statements);
