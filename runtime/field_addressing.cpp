@@ -97,11 +97,41 @@ static void copy_element(op_link field, op_link object) {
     }
 }
 
+namespace {
+
+// An UPDATE that was refused, until its object is used again.
+struct refused_update {
+    const object_info* object = nullptr;
+    std::uint32_t at = 0;                // io_sequence
+    std::vector<std::uint8_t> record{};  // as the program has read it
+};
+
+}  // namespace
+static refused_update refused;
+
+void note_refused_fields(object_info& object, op_link fields, std::vector<std::uint8_t> record) {
+    if (!row_keeper::notes_assignments()) return;
+    note_stored_fields(object, fields);
+    refused = {.object = &object, .at = io_sequence, .record = std::move(record)};
+}
+
+// The value that was refused is set back.
+static bool is_set_back(const std::uint8_t* place, op_link link) {
+    if (refused.at != io_sequence || refused.record.empty()) return false;
+    const object_layout& layout = refused.object->layout;
+    return std::ranges::any_of(layout.fields, [&](const object_field& field) {
+        return field.field == link && storage(field.field, layout.link) == place &&
+               std::equal(place, place + field.width(), refused.record.data() + field.offset);
+    });
+}
+
 void join_field(op_link field, op_link object) {
     copy_element(field, object);
     if (!row_keeper::notes_assignments()) return;
+    const std::uint8_t* const place = storage(field, object);
+    if (is_set_back(place, field)) return row_keeper::note_stored(*refused.object, {place});
     const auto size = static_cast<std::size_t>(element_size(field));
-    row_keeper::note_assigned(storage(field, object) + size * static_cast<std::size_t>(curr_sub), size);
+    row_keeper::note_assigned(place + size * static_cast<std::size_t>(curr_sub), size);
 }
 
 std::vector<std::uint8_t> bytes_of(op_link field, op_link object) {

@@ -45,6 +45,9 @@ void note_stored_fields(object_info& object, op_link fields);
 // The same where a screen has changed the record: what it has left alone, a loop may have assigned.
 void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,
                          std::span<const std::uint8_t> now);
+// The same where the file has refused them: they are that record's all the same, and so is what sets them
+// back.
+void note_refused_fields(object_info& object, op_link fields, std::vector<std::uint8_t> record);
 // Appends where a value of the field goes: its storage, and its copies in other records.
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);
 const row_fields& fields_of_row(const object_info& object);  // the whole record, for an EXTRACT

@@ -15,6 +15,7 @@
 #include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
 #include "runtime/reports/reports.h"
+#include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/screens.h"
 #include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
@@ -131,10 +132,14 @@ static const std::uint8_t* insert_statement(const std::uint8_t* op) {
 
 static const std::uint8_t* update_statement(const std::uint8_t* op) {
     io_op_description = "UPDATE";
-    const op_link object = get(op, op_update_operands::object);
-    const int result = sel_update(object, get(op, op_update_operands::fields),
-                                  update_strict | get(op, op_update_operands::flags));
-    if (result == 0) note_stored_fields(object_at(object), get(op, op_update_operands::fields));
+    const op_link object = get(op, op_update_operands::object), fields = get(op, op_update_operands::fields);
+    std::vector<std::uint8_t> before;
+    if (row_keeper::notes_assignments()) before = as_last_seen(object_at(object));
+    const int result = sel_update(object, fields, update_strict | get(op, op_update_operands::flags));
+    if (result == 0)
+        note_stored_fields(object_at(object), fields);
+    else
+        note_refused_fields(object_at(object), fields, std::move(before));
     return change_result(op, result, "UPDATE", object, get(op, op_update_operands::error_codes));
 }
 

@@ -714,6 +714,42 @@ TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_
     }
 }
 
+TEST(modes, leave_their_record_its_values_when_a_window_has_an_update_of_another_one_refused) {
+    const std::string stays = "", set_back = "SET credit -= 10";
+    for (const std::string& then : {stays, set_back}) {
+        SCOPED_TRACE(then);
+        const customers shop(2, R"(
+            OBJECT all-cust LIKE cust OBJECT others LIKE cust NO-JOINS
+            MODE look PROMPT "Look" CURRENT MODE trust PROMPT "Trust" CURRENT PERFORM more
+            MODE ten PROMPT "Ten" CURRENT PERFORM ten-more
+            PROCEDURE main
+                GET others KEY IS 20 LOCK SET others.credit = 30 UPDATE others
+                DO cust-form
+            END-PROCEDURE
+            SCREEN cust-form PRIMARY cust ALLOW look trust search
+            DETAIL ACCEPT code @ 2,10 CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = look DO all-of-them END-IF
+                END-CONFIRM
+            END-SCREEN
+            PROCEDURE more SET credit += 1 UPDATE cust NO-WARNINGS END-PROCEDURE
+            PROCEDURE ten-more
+                GET others KEY IS 20 LOCK SET others.credit = 40 UPDATE others
+                SET credit += 10
+                UPDATE all-cust NO-WARNINGS ON ERROR 10011 )" +
+                                    then + R"( MESSAGE "Refused" END-ON
+            END-PROCEDURE
+            SCREEN all-of-them WINDOW @ 8,1 TO @ 18,60 PRIMARY all-cust REVIEW OCCURS 4 REVIEW-FROM-START
+                ALLOW search ten
+            DETAIL ACCEPT code @ 12,10 ACCEPT credit @ 12,30 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        press(user, "l", "Ten");
+        expect_message(user, down + "t", "Refused");
+        user.type(cancel + "t" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), " 10 town10    6\n 20 town20   40\n");
+    }
+}
+
 TEST(modes, return_to_their_row_when_the_record_entered_is_none_of_the_rows) {
     const std::string list = "REVIEW OCCURS 3 REVIEW-FROM-START ", enter_one = "e", copy = "d";
     for (const auto& [kind, mode] :
