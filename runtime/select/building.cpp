@@ -259,8 +259,16 @@ static void plan_copies(sel_object& object) {
     }
 }
 
+// A screen goes back to the records of its row, whatever its modes have read. Other rows are made of many.
+static std::size_t count_identified(const sel_state& select) {
+    if (select.has(sel_rowid_mode)) return 1;
+    const bool has_records = !select.has(sel_grouped | sel_union | sel_distinct);
+    return select.has(sel_of_screen) && has_records ? select.objects.size() : 0;
+}
+
 void sel_alloc_rows(sel_state& select) {
-    int length = select.has(sel_rowid_mode) ? rowid_length : 0;
+    select.identified = count_identified(select);
+    int length = static_cast<int>(select.identified) * rowid_length;
     for (sel_object* const object : select.objects) {
         if (!object->whole_record) continue;
         object->record_place = length;

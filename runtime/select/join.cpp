@@ -204,10 +204,11 @@ static bool row_qualifies(sel_state& select) {
     const scoped_value joining(select.joining, true);
     compute_columns(select, false);
     if (!row_passes(select, select.where)) return false;
-    if (!select.has(sel_rowid_mode)) return true;
-    object_info& object = *first_object(select).info;
-    if (rowid_is_null(object.rowid)) get_rowid(object);
-    std::ranges::copy(object.rowid, select.row);
+    std::uint8_t* to = select.row;
+    for (const sel_object* const object : std::span(select.objects).first(select.identified)) {
+        if (!object->is_null && rowid_is_null(object->info->rowid)) get_rowid(*object->info);
+        to = std::ranges::copy(object->is_null ? row_id{} : object->info->rowid, to).out;
+    }
     return true;
 }
 
@@ -227,6 +228,20 @@ bool sel_re_validate(sel_state* select, bool claim) {
     select->flags &= ~(sel_key_start | sel_no_row_yet);
     if (claim) log_row(*select);
     return true;
+}
+
+bool sel_renew_record(sel_state* select, const object_info& of, const std::uint8_t* record) {
+    const std::vector<std::uint8_t> before = select->joined_row;
+    for (const sel_object* const object : select->objects)
+        if (object->info == &of)
+            for (const sel_copy& copy : object->copies)
+                std::memcpy(select->row + copy.to, record + copy.from, copy.length);
+    const auto is_joined = [&](const sel_object* each) {
+        return each->is_null || joins_hold(*select, *each);
+    };
+    if (std::ranges::all_of(select->objects, is_joined)) return true;
+    std::ranges::copy(before, select->joined_row.begin());
+    return false;
 }
 
 bool sel_qualifies(sel_state* select, const std::uint8_t* record) {

@@ -148,7 +148,11 @@ std::vector<row_record> sel_row_records(const sel_state* select) {
     const bool is_known = !select->has(sel_of_screen | sel_grouped | sel_union);
     for (const sel_object* const object : select->objects)
         records.push_back({object->info, is_known ? object->loop.shown : row_id{}});
-    if (select->has(sel_rowid_mode)) records.front().rowid = sel_rowid(select);
+    const std::uint8_t* identifier = select->row;
+    for (row_record& record : std::span(records).first(select->identified)) {
+        std::copy_n(identifier, rowid_length, record.rowid.begin());
+        identifier += rowid_length;
+    }
     return records;
 }
 

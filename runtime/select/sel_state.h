@@ -1,6 +1,6 @@
 // The state of one running SELECT. A row is an image of bytes in which every item has its place:
 //
-//   row identifier | whole records | selected and sorted items | the other items
+//   row identifiers | whole records | selected and sorted items | the other items
 //
 // All but the last part is the sort record, which sort files and scroll logs keep.
 #pragma once
@@ -143,6 +143,7 @@ struct sel_state {
     bool plan_can_be_kept = true;
     std::vector<sel_aggr> aggregates;
 
+    std::size_t identified = 0;  // so many of `objects` have the identifier of their record in the row
     int sort_length = 0;
     std::vector<std::uint8_t> joined_row, group_row;
     std::uint8_t* row = nullptr;  // the current one: either of these

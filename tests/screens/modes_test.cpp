@@ -677,6 +677,66 @@ TEST(modes, go_to_the_record_stored_in_a_window_also_when_it_is_none_of_the_rows
     }
 }
 
+// The routine stores what the row says, or is told that this has no current record.
+TEST(modes, work_on_the_records_of_a_joined_row_whatever_a_window_has_shown_or_changed) {
+    const std::string joined = "SELECT * FROM hires, cust", sorted = joined + " ORDER BY town",
+                      named = "SELECT code, town FROM cust", grouped = "SELECT DISTINCT code, town FROM cust",
+                      list = " REVIEW OCCURS 3 REVIEW-FROM-START", looks = down + down,
+                      corrects = "chull\ry\r";
+    const struct {
+        std::string screen, step, typed;
+    } cases[] = {{joined, "DO card", looks},
+                 {joined, "DO card REFRESH DATA", corrects},
+                 {joined + list, "DO card", corrects},
+                 {joined + list, "DO card REFRESH DATA", looks},
+                 {joined + list, "DO own-card REFRESH DATA", corrects},
+                 {sorted, "DO card REFRESH", corrects},
+                 {sorted + list, "DO card RE-SELECT REFRESH REVIEW", looks},
+                 {named + list, "DO card", looks},
+                 {named, "DO card REFRESH DATA", corrects},
+                 {grouped + list, "DO card", looks}};
+    for (const auto& [screen, step, typed] : cases) {
+        SCOPED_TRACE(screen + ": " + step);
+        const customers shop(4, R"(
+            FIELD hire PIC 99
+            OBJECT hires TYPE INDEXED FILE "hires" RECORD hire code END-RECORD KEY hire UNIQUE
+            OBJECT all-cust LIKE cust
+            MODE look PROMPT "Look" CURRENT MODE trust PROMPT "Trust" CURRENT PERFORM more
+            PROCEDURE main
+                OPEN hires CREATE
+                FOR hire = 1 TO 4 SET code = hire * 10 INSERT hires END-FOR
+                DO desk
+            END-PROCEDURE
+            PROCEDURE more
+                SET credit += 1
+                UPDATE cust NO-WARNINGS ON ERROR 112 10007
+                    GET cust KEY IS code LOCK SET credit += 1 UPDATE cust NO-WARNINGS
+                END-ON
+            END-PROCEDURE
+            SCREEN desk )" + screen +
+                                    R"( ALLOW look trust search
+            DETAIL DISPLAY code @ 2,10 town @ 2,20
+                CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = look )" +
+                                    step + R"( END-IF END-CONFIRM
+            END-SCREEN
+            SCREEN card WINDOW @ 8,1 TO @ 18,60 PRIMARY cust START-ON-CURRENT-RECORD ALLOW search correct
+            DETAIL ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN
+            SCREEN own-card WINDOW @ 8,1 TO @ 18,60 PRIMARY all-cust START-ON-CURRENT-RECORD ALLOW search correct
+            DETAIL ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        press(user, down + "l", "Correct");
+        user.type(typed + cancel);
+        user.wait_until_gone("Correct");
+        user.type("t" + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        customer_map expected{
+            {10, {"town10", 5}}, {20, {"town20", 6}}, {30, {"town30", 5}}, {40, {"town40", 5}}};
+        if (typed == corrects) expected[20].town = "hull";
+        EXPECT_EQ(shop.stored(), lines_of(expected));
+    }
+}
+
 TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_in_another_one) {
     const std::string form = "PRIMARY pets", list = " REVIEW OCCURS 4 REVIEW-FROM-START",
                       sorted = "SELECT * FROM pets ORDER BY town, pet", anew = "REFRESH DATA",

@@ -25,9 +25,10 @@ bool current_row_into_fields(op_link routine) {
     return true;
 }
 
-op_link selected_fields() {
-    return scr->selection && !scr->selection->objects.empty() ? scr->selection->objects.front()->field_list
-                                                              : 0;
+op_link selected_fields(const object_info& object) {
+    if (!scr->selection) return 0;
+    const auto found = std::ranges::find(scr->selection->objects, &object, &sel_object::info);
+    return found == scr->selection->objects.end() ? 0 : (*found)->field_list;
 }
 
 static bool fetch_into_fields(sel_direction direction) {
@@ -80,14 +81,14 @@ std::vector<std::uint8_t> as_last_seen(object_info& object) {
 
 void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record) {
     const std::vector<std::uint8_t> before(object.record(), object.record() + object.layout.record_size);
-    copy_fl_fields(object, selected_fields(), object.record(), record.data());
+    copy_fl_fields(object, selected_fields(object), object.record(), record.data());
     row_keeper::note_read(object.record(), before.size(), object.record(), before.data());
-    copyout_fl(object, selected_fields());
+    copyout_fl(object, selected_fields(object));
 }
 
 void renew_in_fields(object_info& object, const std::vector<std::uint8_t>& record) {
     std::vector<std::uint8_t> now(object.record(), object.record() + object.layout.record_size);
-    copy_fl_fields(object, selected_fields(), now.data(), record.data());
+    copy_fl_fields(object, selected_fields(object), now.data(), record.data());
     std::vector<std::uint8_t*> places;
     for (const object_field& field : object.layout.fields) {
         const std::uint8_t* const value = now.data() + field.offset;

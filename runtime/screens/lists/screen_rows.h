@@ -13,7 +13,7 @@ bool has_current_row(op_link routine);
 bool reread_row(op_link routine, bool lock);
 // Puts the selection's current row into the fields again, as it is stored now where that can be known.
 bool current_row_into_fields(op_link routine);
-op_link selected_fields();  // the field list of the selection's first object; 0: all
+op_link selected_fields(const object_info& object);  // the field list that the selection has of it; 0: all
 
 // The next row that passes the user's filters, moved into the fields; false when there is none.
 bool scr_fetch(sel_direction direction);

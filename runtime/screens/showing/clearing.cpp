@@ -219,7 +219,8 @@ static bool read_record_again(op_link routine) {
         // After a Find without success, the fields hold a key that no record has.
         is_there = found && same_key(*object, 1, object->record(), altrec.data());
     }
-    if (!scr->selection) return true;
+    if (!scr->selection || (running_step && running_step->frame == scr && has_joined_row(*running_step)))
+        return true;
     if ((object && is_there ? sel_find_again(scr->selection) : sel_find(scr->selection)) == 0) return true;
     return is_there;  // the program may have gone to a record that the screen doesn't select
 }
@@ -246,7 +247,7 @@ static void refresh_data(op_link routine) {
     // have come into its fields, also into those of its key.
     if (entered == 0 && running_step && running_step->frame == scr) {
         if (!is_led_to_row(*running_step)) return_to_own_record(*running_step, true);
-        give_back_reads(*running_step);
+        give_back_reads(*running_step, true);
     }
     if (has_review(routine) && entered == 0) return show_current_line(routine);
     // A new record is in no file yet.

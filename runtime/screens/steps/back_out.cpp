@@ -357,7 +357,11 @@ void fin_review(op_link routine, int mode_flags) {
     scr->flags &= ~frame_gap_closed;
     if (only_enters(mode_flags) && !close_entry_line(routine)) return;
     object_info* const object = primary_object(routine);
-    if (!object && !(scr->selection && ref_rev)) return;
+    if (!object && !(scr->selection && ref_rev)) {
+        if (running_step && running_step->frame == scr && has_changed_joined_row(*running_step))
+            show_row(routine);
+        return;
+    }
     const std::uint32_t changes = object ? changes_of(routine, *object) : 0;
     if (ref_rev || (changes & ob_moved)) {
         if (only_enters(mode_flags))

@@ -119,7 +119,8 @@ static bool correct_record(op_link routine, op_link object) {
     object_info& info = object_at(object);
     if (is_led_away(*running_step)) return refuse_lost(err_changed_by_another);
     if (!return_to_own_record(*running_step, true)) return refuse_lost(iserrno);
-    if (!succeeded(sel_update(object, selected_fields(), 0), object, runtime_text::cant_update)) return false;
+    if (!succeeded(sel_update(object, selected_fields(info), 0), object, runtime_text::cant_update))
+        return false;
     count_entered_as_read(*running_step);
     note_changed_fields(info, running_step->own.values, image_of_fields(info).values);
     if (!info.known.empty()) show_changes_of_others(routine, info);
@@ -182,17 +183,20 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
 }
 
 // The routine works on the screen's record, whatever the DETAIL has read to show it. Other files that the
-// routine reads may have a field of that record, too.
+// routine reads may have a field of that record, too. Joined records the sections may read for each other.
 static void run_performed() {
     step_record* const step = running_step && running_step->frame == scr ? running_step : nullptr;
+    const auto give_back = [&] {
+        if (step && step->own.place.object) give_back_reads(*step);
+    };
     if (step) {
         if (!is_led_to_row(*step)) return_to_own_record(*step, true);
         const bool is_typed = (scr->mode->flags & mode_rec::correct) != 0;  // and stored now
-        is_typed ? keep_fields(*step) : give_back_reads(*step);
+        is_typed ? keep_fields(*step) : give_back();
     }
     const in_program_of program(*scr->mode);
     if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);
-    if (step) give_back_reads(*step);
+    give_back();
 }
 
 void perform_mode() {

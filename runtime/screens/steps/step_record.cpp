@@ -129,14 +129,14 @@ bool is_led_to_row(const step_record& step) {
            sel_has_record(scr->selection, as_last_seen(object));
 }
 
-// Where its record was. The values tell that to the next step, too, which may read the same other record as
+// Where the record was. The values tell that to the next step, too, which may read the same other record as
 // this one.
-static void stand_at_own_place(const step_record& step) {
-    object_info& object = *step.own.place.object;
+static void stand_at_place_of(const seen_record& seen) {
+    object_info& object = *seen.place.object;
     const scoped_value<int> kept_iserrno(iserrno);
-    if (!step.own.values.empty()) pos_file(object, 0, std::vector(step.own.values).data());
-    object.known = step.own.values;
-    object.rowid = step.own.place.rowid;
+    if (!seen.values.empty()) pos_file(object, 0, std::vector(seen.values).data());
+    object.known = seen.values;
+    object.rowid = seen.place.rowid;
 }
 
 bool return_to_own_record(const step_record& step, bool with_lock) {
@@ -146,7 +146,7 @@ bool return_to_own_record(const step_record& step, bool with_lock) {
     const bool is_changed = own.object->count.updates != own.used.updates;
     const bool is_there =
         return_to(own, is_changed ? std::vector<std::uint8_t>() : step.own.values, with_lock);
-    if (!is_there && !is_locked_error()) stand_at_own_place(step);
+    if (!is_there && !is_locked_error()) stand_at_place_of(step.own);
     forget_reads(own);
     return is_there;
 }
@@ -166,13 +166,12 @@ void keep_own_record() {
 
 // The record comes into the fields as it is now, but for what has been changed there meanwhile. An update
 // compares that with what stood there before. False when the object has left the record, or can't compare.
-static bool renew_fields(step_record& step) {
-    object_info& object = *step.own.place.object;
+static bool renew_fields(seen_record& own) {
+    object_info& object = *own.place.object;
     seen_record now = seen_now(object);
-    std::vector<std::uint8_t>& seen = step.own.values;
-    const bool is_lost = is_undone(step.own.place) && has_no_record(object);
-    if (is_lost || seen.empty() || now.values.empty() || now.place.rowid != step.own.place.rowid)
-        return false;
+    std::vector<std::uint8_t>& seen = own.values;
+    const bool is_lost = is_undone(own.place) && has_no_record(object);
+    if (is_lost || seen.empty() || now.values.empty() || now.place.rowid != own.place.rowid) return false;
     std::vector<std::uint8_t> record = now.values;
     for (const object_field& field : object.layout.fields) {
         const auto of = [&](std::uint8_t* values) { return std::span(values + field.offset, field.width()); };
@@ -186,12 +185,56 @@ static bool renew_fields(step_record& step) {
     return true;
 }
 
-// Of those beside its own only the files are known.
 static std::vector<row_record> records_of(const step_record& step) {
     std::vector<row_record> records = sel_row_records(scr->selection);
     for (row_record& record : records)
-        record.rowid = record.object == step.own.place.object ? step.own.place.rowid : row_id{};
+        if (record.object == step.own.place.object) record.rowid = step.own.place.rowid;
     return records;
+}
+
+static std::vector<joined_record> joined_records_now() {
+    std::vector<joined_record> joined;
+    for (const row_record& record : sel_row_records(scr->selection)) {
+        object_info& object = *scr->selection->objects[joined.size()]->info;
+        const row_id current = record_place_of(object).rowid;
+        joined.push_back({.seen = seen_now(object), .was_current = current == record.rowid});
+        auto& [seen, was_current, is_gone, is_changed] = joined.back();
+        if (rowid_is_null(record.rowid)) {
+            was_current = false;
+            seen.values.clear();
+        } else if (!was_current) {
+            seen.place.rowid = record.rowid;
+            seen.values.assign(object.record(), object.record() + object.layout.record_size);
+        }
+    }
+    return joined;
+}
+
+static void return_to_joined(joined_record& joined, bool reads_again) {
+    auto& [seen, was_current, is_gone, is_changed] = joined;
+    record_place& place = seen.place;
+    object_info& object = *place.object;
+    if (reads_again) place.used.reads = -1;
+    if (!is_used_since(place)) return;
+    const bool is_as_seen = was_current && !reads_again && object.count.updates == place.used.updates;
+    const bool is_there = return_to(place, is_as_seen ? seen.values : std::vector<std::uint8_t>(), false);
+    if (!is_there) stand_at_place_of(seen);
+    object.selection = place.selection;
+    if (!seen.values.empty()) {
+        const std::vector<std::uint8_t> before = seen.values;
+        is_gone = !is_there || !sel_renew_record(scr->selection, object, as_last_seen(object).data()) ||
+                  !renew_fields(seen);
+        is_changed = is_changed || seen.values != before;
+    }
+    if (is_gone || !was_current) object.o_flags |= ob_extracted;
+    forget_reads(place);
+}
+
+bool has_joined_row(const step_record& step) {
+    return !step.joined.empty() && std::ranges::none_of(step.joined, &joined_record::is_gone);
+}
+bool has_changed_joined_row(const step_record& step) {
+    return has_joined_row(step) && std::ranges::any_of(step.joined, &joined_record::is_changed);
 }
 
 void run_second_page(step_record& step, const std::function<void()>& page) {
@@ -201,7 +244,7 @@ void run_second_page(step_record& step, const std::function<void()>& page) {
     keeper.show_records(records_of(step));
     page();
     keeper.put_back();
-    if (!renew_fields(step)) return;
+    if (!renew_fields(step.own)) return;
     const scoped_value<int> kept_iserrno(iserrno);
     record_place& own = step.own.place;
     if (!return_to(own, step.own.values, true)) return;
@@ -210,7 +253,8 @@ void run_second_page(step_record& step, const std::function<void()>& page) {
 }
 
 void keep_fields(step_record& step) {
-    if (!scr->selection || !step.own.place.object || !has_current_row(scr->routine)) return;
+    if (!scr->selection || !has_current_row(scr->routine)) return;
+    if (!step.own.place.object) step.joined = joined_records_now();
     step.row = sel_row_fields(scr->selection);
     step.keeper.start(step.row);
     step.keeper.show_records(records_of(step));
@@ -223,23 +267,19 @@ void forget_entered(step_record& step) {
     keep_fields(step);
 }
 
-// RE-SELECT looks for the record by what the fields hold. A second object has given it another number, and
-// has left that there.
-static bool is_found_by_new_number(const step_record& step) {
-    const record_place& own = step.own.place;
-    if (!scr->selection->has(sel_no_row_yet) || rowid_is_null(own.rowid) || step.own.values.empty() ||
-        is_used_since(own) || same_key(*own.object, 1, own.object->record(), step.own.values.data()))
-        return false;
-    const scoped_value<int> kept_iserrno(iserrno);
-    isrowid = own.rowid;
-    return set_rowid(*own.object, 0, false) == 0 && reread(*own.object, 0, altrec.data()) == 0 &&
-           same_key(*own.object, 1, own.object->record(), altrec.data());
-}
-
-void give_back_reads(step_record& step) {
-    if (step.row.fields.empty() || is_led_to_row(step) || is_found_by_new_number(step)) return;
+void give_back_reads(step_record& step, bool reads_again) {
+    if (step.row.fields.empty() || is_led_to_row(step)) return;
     step.keeper.put_back();
-    if (!is_unused_or_undone(step.own.place)) renew_fields(step);
+    // RE-SELECT looks for the row by what the fields hold, and a second object may have changed that.
+    const bool selects_anew = scr->selection->has(sel_no_row_yet);
+    for (joined_record& joined : step.joined) return_to_joined(joined, reads_again || selects_anew);
+    record_place& own = step.own.place;
+    if (!own.object) return;
+    if (selects_anew && !rowid_is_null(own.rowid) && !is_used_since(own)) {
+        own.used.reads = -1;
+        if (!return_to(own, {}, true)) stand_at_place_of(step.own);
+    }
+    if (!is_unused_or_undone(own)) renew_fields(step.own);
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
@@ -247,7 +287,7 @@ void give_back_reads(step_record& step) {
 static bool stay_on_own_record(const step_record& step, int mode_flags) {
     object_info& object = *step.own.place.object;
     if (rowid_is_null(step.own.place.rowid)) {
-        stand_at_own_place(step);
+        stand_at_place_of(step.own);
         forget_reads(step.own.place);
         return false;
     }
@@ -260,7 +300,7 @@ static bool stay_on_own_record(const step_record& step, int mode_flags) {
 // A search that has found nothing leaves its key in the fields, and so does a change that was refused. A
 // screen that reads a part of the record may have no key there.
 static bool drop_strange_key(object_info& object) {
-    if (selected_fields() != 0) return false;
+    if (selected_fields(object) != 0) return false;
     const std::vector<std::uint8_t> record = as_last_seen(object);
     if (record.empty() || same_key(object, 1, object.record(), record.data())) return false;
     put_into_fields(object, record);

@@ -6,6 +6,9 @@
 //    record. It has done so when its fields hold the record that it has read last. The screen then shows that
 //    one before any key acts on it.
 // 3. A roll-back leaves the object without a current record, but the user is still where the step has begun.
+// 4. A screen whose rows are joined has its row in the fields again behind each step, with what the records
+// hold
+//    by then, and these are current. One that is gone isn't, nor is any of a sorted or grouped row.
 #pragma once
 
 #include <functional>
@@ -25,6 +28,13 @@ struct stored_pages {
     std::vector<seen_record> stored{}, to_come_again{};
 };
 
+// What a row that is no record of the screen's own object has of one of its files.
+struct joined_record {
+    seen_record seen;  // without values: none, or many
+    bool was_current;  // that of a sorted row isn't
+    bool is_gone = false, is_changed = false;
+};
+
 struct step_record {
     step_record* outer = nullptr;  // of the screen that has called this one
     const scr_frame* frame = nullptr;
@@ -40,6 +50,7 @@ struct step_record {
     step_progress* progress = nullptr;
     stored_pages pages{};
     row_fields row{};  // the fields that it is to keep, once that is so
+    std::vector<joined_record> joined{};
     row_keeper keeper{};
 };
 inline step_record* running_step = nullptr;
@@ -97,7 +108,11 @@ void keep_fields(step_record& step);
 void count_entered_as_read(step_record& step);
 // The record was read again in place of what the user has entered there.
 void forget_entered(step_record& step);
-void give_back_reads(step_record& step);
+// `reads_again`: joined records also as others have left them.
+void give_back_reads(step_record& step, bool reads_again = false);
+// Whether it has joined records, and all are there; whether any was changed, as the list may not show yet.
+bool has_joined_row(const step_record& step);
+bool has_changed_joined_row(const step_record& step);
 // A second page that reads the step's record again, and may store it. Then the first one goes on in the same
 // way, with what the user has changed there: neither what he has cancelled on the second page nor what others
 // have stored counts as his.
