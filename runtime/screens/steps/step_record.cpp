@@ -221,6 +221,8 @@ static void return_to_joined(joined_record& joined, bool reads_again) {
     if (!is_there) stand_at_place_of(seen);
     object.selection = place.selection;
     if (!seen.values.empty()) {
+        // Nor does what was rolled back stay in the fields as if it had been assigned.
+        if (is_undone(place)) std::copy_n(object.record(), seen.values.size(), seen.values.begin());
         const std::vector<std::uint8_t> before = seen.values;
         is_gone = !is_there || !sel_renew_record(scr->selection, object, as_last_seen(object).data()) ||
                   !renew_fields(seen);
