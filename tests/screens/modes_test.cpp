@@ -1842,19 +1842,21 @@ TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
 }
 
 TEST(modes, work_on_the_callers_record_in_whatever_order_their_screen_has_its_rows) {
-    const std::string sorted = "SELECT * FROM pets ORDER BY town";
+    const std::string sorted = "SELECT * FROM pets ORDER BY town", own = "PRIMARY pets",
+                      others = "SELECT * FROM all-pets WHERE pet <> 3 ORDER BY town, pet";
     const struct {
         std::string screen, caller, asked;
-    } cases[] = {{"PRIMARY pets ON INDEX 2 SAME town", "pets", "3a"},
-                 {sorted, "pets", "3a"},
-                 {"PRIMARY all-pets ON INDEX 2", "pets", "3a"},
-                 {"SELECT * FROM all-pets ORDER BY town", "pets", "3a"},
-                 {"SELECT * FROM all-pets WHERE pet <> 3 ORDER BY town, pet", "pets", ""},
+    } cases[] = {{"PRIMARY pets ON INDEX 2 SAME town", own, "3a"},
+                 {sorted, own, "3a"},
+                 {"PRIMARY all-pets ON INDEX 2", own, "3a"},
+                 {"SELECT * FROM all-pets ORDER BY town", own, "3a"},
+                 {others, own, ""},
+                 {others, "SELECT pet FROM pets", ""},
                  {sorted, "", "1a"}};  // a program that works off the rows
     for (const auto& [screen, caller, asked] : cases) {
         SCOPED_TRACE(screen + " from " + caller);
-        const std::string list = R"(
-            SCREEN pet-form PRIMARY pets REVIEW OCCURS 4 REVIEW-FROM-START ALLOW search settle
+        const std::string list =
+            " SCREEN pet-form " + caller + R"( REVIEW OCCURS 4 REVIEW-FROM-START ALLOW search settle
             DETAIL ACCEPT pet @ 4,10 CONFIRM WHEN FALSE CONFIRMED DO card settle END-CONFIRM END-SCREEN)";
         const customers shop(
             0,

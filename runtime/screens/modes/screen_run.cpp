@@ -128,11 +128,16 @@ static void go_to_named_record(op_link routine, int mode_flags, int call_flags) 
 // it at one of its records, that one is meant, as for a removal.
 static bool works_off_rows(op_link routine, int mode_flags) {
     if (starts_at_key(routine) || has_review(routine) || (mode_flags & mode_rec::remove)) return false;
-    for (const step_record* step = running_step; step; step = step->outer)
-        for (const sel_object* const object : scr->selection->objects)
-            if (step->own.place.object &&
-                file_identity(*step->own.place.object) == file_identity(*object->info))
-                return false;
+    const auto is_own = [](const object_info* at) {
+        return at && std::ranges::any_of(scr->selection->objects, [&](const sel_object* own) {
+                   return file_identity(*at) == file_identity(*own->info);
+               });
+    };
+    for (const step_record* step = running_step; step; step = step->outer) {
+        if (is_own(step->own.place.object)) return false;
+        for (const joined_record& joined : step->joined)
+            if (is_own(joined.seen.place.object)) return false;
+    }
     return true;
 }
 
