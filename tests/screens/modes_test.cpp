@@ -1852,6 +1852,7 @@ TEST(modes, work_on_the_callers_record_in_whatever_order_their_screen_has_its_ro
                  {"SELECT * FROM all-pets ORDER BY town", own, "3a"},
                  {others, own, ""},
                  {others, "SELECT pet FROM pets", ""},
+                 {"PRIMARY pets ON INDEX 2 WHERE pet <> 3", own, ""},
                  {sorted, "", "1a"}};  // a program that works off the rows
     for (const auto& [screen, caller, asked] : cases) {
         SCOPED_TRACE(screen + " from " + caller);

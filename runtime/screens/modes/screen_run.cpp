@@ -108,16 +108,40 @@ static void name_record_of_first_page(object_info& object) {
         put_into_fields(object, step->own.values);
 }
 
+// The record of the same file at which a screen has called this one; null when there is none.
+static const seen_record* record_around() {
+    const auto is_here = [](const seen_record& seen) {
+        return seen.place.object && std::ranges::any_of(scr->selection->objects, [&](const sel_object* own) {
+                   return file_identity(*seen.place.object) == file_identity(*own->info);
+               });
+    };
+    for (const step_record* step = running_step; step; step = step->outer) {
+        if (is_here(step->own)) return &step->own;
+        for (const joined_record& joined : step->joined)
+            if (is_here(joined.seen)) return &joined.seen;
+    }
+    return nullptr;
+}
+
 // Who only looks can be shown the next record where none has the key in the fields. A mode that works on a
-// record takes none but that which the caller has named. Only a correction also starts at the first one with
-// the parts of the key that are given: the user sees it before he changes anything. The second page of a
-// record that names none has none.
+// record takes none but that which the caller has named: not another one with the same name, either, while
+// the fields hold the caller's own. Only a correction also starts at the first one with the parts of the key
+// that are given: the user sees it before he changes anything. The second page of a record that names none
+// has none.
 static void go_to_named_record(op_link routine, int mode_flags, int call_flags) {
     object_info* const object = primary_object(routine);
     const bool has_one = object && !has_no_record(*object);
     if (has_one && (call_flags & do_flags::same) && !(mode_flags & mode_rec::duplicate))
         name_record_of_first_page(*object);
-    const int result = has_one ? sel_find(scr->selection) : sel_find_key(scr->selection);
+    const seen_record* const around = object ? record_around() : nullptr;
+    const std::vector<std::uint8_t> of_caller = around ? around->values : std::vector<std::uint8_t>();
+    const bool is_callers = !of_caller.empty() && same_key(*object, 1, object->record(), of_caller.data());
+    const bool stands_there = has_one && (!is_callers || around->place.object == object);
+    const int result = stands_there ? sel_find(scr->selection) : sel_find_key(scr->selection);
+    if (is_callers && result == 0 && !same_key(*object, 1, object->record(), of_caller.data())) {
+        put_into_fields(*object, of_caller);
+        return sel_lose_record(scr->selection);
+    }
     if (result == 0 || !object || !(mode_flags & mode_rec::correct)) return;
     const int given = given_key_parts(*object);
     if (given == 0 && (call_flags & do_flags::same)) return;
@@ -127,18 +151,8 @@ static void go_to_named_record(op_link routine, int mode_flags, int call_flags) 
 // A program can work off the rows of a form's SELECT, by one call after the other. Where a screen has called
 // it at one of its records, that one is meant, as for a removal.
 static bool works_off_rows(op_link routine, int mode_flags) {
-    if (starts_at_key(routine) || has_review(routine) || (mode_flags & mode_rec::remove)) return false;
-    const auto is_own = [](const object_info* at) {
-        return at && std::ranges::any_of(scr->selection->objects, [&](const sel_object* own) {
-                   return file_identity(*at) == file_identity(*own->info);
-               });
-    };
-    for (const step_record* step = running_step; step; step = step->outer) {
-        if (is_own(step->own.place.object)) return false;
-        for (const joined_record& joined : step->joined)
-            if (is_own(joined.seen.place.object)) return false;
-    }
-    return true;
+    return !starts_at_key(routine) && !has_review(routine) && !(mode_flags & mode_rec::remove) &&
+           !record_around();
 }
 
 static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {

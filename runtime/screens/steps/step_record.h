@@ -6,9 +6,8 @@
 //    record. It has done so when its fields hold the record that it has read last. The screen then shows that
 //    one before any key acts on it.
 // 3. A roll-back leaves the object without a current record, but the user is still where the step has begun.
-// 4. A screen whose rows are joined has its row in the fields again behind each step, with what the records
-// hold
-//    by then, and these are current. One that is gone isn't, nor is any of a sorted or grouped row.
+// 4. A screen whose rows are joined has its row in the fields again behind each step, as the records are by
+//    then, and these are current. One that is gone isn't, nor is any of a sorted or grouped row.
 #pragma once
 
 #include <functional>
