@@ -124,6 +124,8 @@ void html_fin_font(html_writer& page) {
 }
 
 void html_set_fixwidth(html_writer& page) {
+    for (html_font* font : {&page.heading, &page.table})
+        if (font->face == html_font().face) font->face = "Courier New,monospace";
     html_markup(page, "<PRE>\n");
     page.preformatted_open = true;
 }

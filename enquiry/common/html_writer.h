@@ -42,7 +42,7 @@ void html_text(html_writer& page, std::string_view text);      // a line, withou
 void html_newline(html_writer& page);
 void html_setfont(html_writer& page, const html_font& font);
 void html_fin_font(html_writer& page);
-void html_set_fixwidth(html_writer& page);
+void html_set_fixwidth(html_writer& page);  // for lines, whose columns need letters of one width
 
 // A line as a centred heading in the heading font.
 void html_title_line(html_writer& page, std::string_view text);

@@ -391,6 +391,7 @@ class Lists(unittest.TestCase):
                                '<META HTTP-EQUIV="Content-Type" CONTENT="text/html; charset=iso-8859-1">\n</HEAD>\n<BODY BGCOLOR=#FF0000>\n'
                                '<PRE>\n<FONT COLOR=#000000 FACE="Courier New&gt;&lt;s a=" SIZE=5 >\n   a&lt;b\n<BR>name\n<BR>x&amp;y\n'
                                '</PRE>\n</BODY>\n</HTML>\n')
+        self.assertIn(' FACE="Courier New,monospace" ', self.output('no headings', extract([alpha('name', 5)], [('x',)]), '-h q.enq q.xtr out'))
 
     def test_spoilt_sections_and_extracts_never_crash(self):
         chance = random.Random(1)
