@@ -108,6 +108,8 @@ void layout::start_element(const html_token& tag) {
 void layout::start_tag(const html_token& tag) {
     if (int* depth = depth_of(tag.name)) {
         ++*depth;
+    } else if (tag.name == sup && previous.name == html_name::div) {
+        return;  // its text stands where the element around it does
     } else if (block) {
         remember(tag);
     } else if (tag.name == body) {

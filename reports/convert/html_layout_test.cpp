@@ -29,6 +29,7 @@ TEST(html_layout, texts_stand_where_their_tags_put_them) {
          "    ab\n ab\n"},
         {at("", "abcdef") + at("left:1.2ex", "X") + at("left:6.0ex", "YZ"), "aXcdeYZ\n"},
         {at("left:2.4ex", "<a href='x y'>link</a>\n\n"), "  link\n"},
+        {at("left: 2.4ex; left: 2ch", "<sup>1</sup>") + at("left: 0.0ex; left: 0ch", "a"), "a 1\n"},
         {at("display: none", at("", "a") + "<br>b") + at("", "c"), "c\n"},
         {"<table style='left:2.4ex'><tr><td nowrap style=width:4.8ex>1</td><td "
          "style='width:3.6ex;text-align:left'>a</td>"

@@ -30,6 +30,8 @@ static html_name name_of(std::string_view name) {
         {"u", u},
         {"i", i},
         {"hr", hr},
+        {"sub", sup},
+        {"sup", sup},
         {"center", center},
     };
     if (name.starts_with("!--")) return comment;

@@ -30,6 +30,7 @@ enum class html_name {
     i,
     center,
     hr,
+    sup,  // or sub
     other,
 };
 

@@ -129,7 +129,7 @@ TEST_F(xml_report, sections_nest_and_name_their_values) {
     line("unit-price", "2");
     line("unit_price_1", "3");
     EXPECT_EQ(xml_set_section(report, "/detail/lines", {.flags = section_closed}), -1);
-    print_sf_xml(report, {"expr_9", "  4", xml_right, 11});
+    print_sf_xml(report, {"expr_9", "  4", xml_right | attr_superscript, 11});
     print_sf_xml(report, {"expr_1", "a b", xml_literal, 1});
     EXPECT_EQ(print_sf_xml(report, {"expr_9", "5", 0, 20}), -1);
     skip_sf(report, 1);
@@ -143,11 +143,11 @@ TEST_F(xml_report, sections_nest_and_name_their_values) {
         "<unit_price_1_>3</unit_price_1_>~<lines tag=\"1\">~<ln1_expr_9>4</ln1_expr_9>~</lines>~</detail>~"
         "<_2_sums tag=\"2\">~<a>6</a>~</_2_sums>~<br/><br/>~<soft_page/>~</report>~");
     for (const char* wanted :
-         {"<div style=\"left: 0.0ex; position: absolute\">a&#160;b</div>\n <div style=\"left: 12.0ex; "
-          "position: "
-          "absolute; text-align:right; width: 3.6ex\"><xsl:value-of select=\"./ln1_expr_9\"/></div>\n <br/>",
-          "left: 2.4ex; position: absolute\"><xsl:value-of select=\"./unit_price_1_\"/></div>\n <br/>\n"
-          " <div style=\"DISPLAY: none\">",
+         {"<div style=\"left: 0.0ex; left: 0ch; position: absolute; white-space: pre\">a&#160;b</div>\n"
+          " <div style=\"left: 12.0ex; left: 10ch; position: absolute; white-space: pre; text-align:right; "
+          "width: 3.6ex; width: 3ch\"><sup><xsl:value-of select=\"./ln1_expr_9\"/></sup></div>\n <br/>",
+          "left: 2.4ex; left: 2ch; position: absolute; white-space: pre\"><xsl:value-of "
+          "select=\"./unit_price_1_\"/></div>\n <br/>\n <div style=\"DISPLAY: none\">",
           "<div style=\"color:#0000ff\">", "IMG {zoom: 0.67}"})
         EXPECT_PRED_FORMAT2(IsSubstring, wanted, stylesheet());
 }
@@ -217,6 +217,8 @@ TEST_F(xml_report, any_bytes_anywhere_leave_both_styles_well_formed) {
 TEST_F(xml_report, rules_of_the_styles_suit_paper_and_screen) {
     open();
     EXPECT_EQ(gen_xml_style(report), R"( <style>
+  SUB, SUP {position: relative; top: 0.3em; vertical-align: baseline}
+  SUP {top: -0.4em}
   @media print {
    IMG {zoom: 0.67}
    STRONG {display: none}
@@ -243,11 +245,11 @@ TEST_F(xml_report, rules_of_the_styles_suit_paper_and_screen) {
          font-size: 6.7pt; font-weight: 400;
          line-height: 1.8em; white-space: nowrap;
          color: #ff0000}
-   H1 PRE {margin-bottom: -1.2em}
+   H1 PRE {margin-bottom: -0.8em}
    H1 {font-family: "Courier New";
        font-size: 6.7pt; font-weight: 400;
        line-height: 1.8em; white-space: nowrap;
-       color: #ff0000; text-decoration: none}
+       color: #ff0000; min-width: max-content; text-decoration: none}
    A {color: black; text-decoration: none}
    SPAN {color: black; text-decoration: none}
    }
@@ -256,11 +258,11 @@ TEST_F(xml_report, rules_of_the_styles_suit_paper_and_screen) {
          font-size: 10pt; font-weight: 400;
          line-height: 1.2em; white-space: nowrap;
          color: #ff0000}
-   H1 PRE {margin-bottom: -1.2em}
+   H1 PRE {margin-bottom: -0.8em}
    H1 {font-family: "Courier New";
        font-size: 10pt; font-weight: 400;
        line-height: 1.2em; white-space: nowrap;
-      color: #ff0000; text-decoration: none}
+      color: #ff0000; min-width: max-content; text-decoration: none}
    H1 A {color:white; font-weight:bold}
    H1 A:Visited {color:white; font-weight:bold}
    SPAN {color: #ff0000; text-decoration: none}

@@ -11,10 +11,15 @@
 
 constexpr char open_icon[] = "open.gif", close_icon[] = "close.gif";
 
-// The width of so many characters.
 static std::string ex_units(int columns) {
     const long long tenths = columns * 12LL;
     return text_format("%lld.%lldex", tenths / 10, tenths % 10);
+}
+
+// A length of so many characters. Browsers take the last one that they know: `ch` is a column in each font,
+// `ex` only in some.
+static std::string length_rule(const std::string& name, int columns) {
+    return name + ": " + ex_units(columns) + "; " + name + ": " + std::to_string(columns) + "ch";
 }
 
 std::string image_address(const std::string& file) {
@@ -99,7 +104,7 @@ static bool open_block(section_template& to) {
         const bool site_has_one = !environment_text("ZORXMLHEADERBG").empty();
         to.out += " <div style=\"color:" + to.link_colour +
                   "; background-color:" + (site_has_one ? " " : "") + xsl_attribute(header_background()) +
-                  ";width:" + ex_units(to.report.width) + "\">\n";
+                  ";" + length_rule("width", to.report.width) + "\">\n";
     }
     return !to.out.empty();
 }
@@ -154,14 +159,15 @@ static std::string field_value(const section_template& to, const xml_field& fiel
 
 static void gen_xsl_field(section_template& to, const xml_field& field, int column) {
     to.report.max_width = std::max(to.report.max_width, column + field.fld_width - 1);
-    to.out += ' ';
-    open_attribute_tags(to.out, field.fld_flags);
-    to.out += "<div style=\"left: " + ex_units(column - 1) + "; position: absolute";
-    if (field.fld_flags & xml_right) to.out += "; text-align:right; width: " + ex_units(field.fld_width);
+    to.out += " <div style=\"" + length_rule("left", column - 1) + "; position: absolute; white-space: pre";
+    if (field.fld_flags & xml_right) to.out += "; text-align:right; " + length_rule("width", field.fld_width);
     if (field.colours.foreground) to.out += ';' + colour_style(field.colours);
-    to.out += "\">" + field_value(to, field) + "</div>";
+    to.out += "\">";
+    // Not around the place: that would be reckoned in letters of their size, and no line be drawn under it.
+    open_attribute_tags(to.out, field.fld_flags);
+    to.out += field_value(to, field);
     close_attribute_tags(to.out, field.fld_flags);
-    to.out += '\n';
+    to.out += "</div>\n";
 }
 
 // An icon takes the first columns. What stands there moves on, and what would then be covered, too.
