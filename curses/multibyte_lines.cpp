@@ -5,6 +5,7 @@
 #include "curses/internal.h"
 #include "lib/character_columns.h"
 #include "lib/site/settings.h"
+#include "lib/text_direction.h"
 
 // Behind a letter's further bytes lie the codes of its marks, as many as there is room for: both marks of a
 // Thai letter, which have three bytes each.
@@ -109,6 +110,26 @@ std::vector<terminal_column> columns_shown(const cell* line) {
     return columns;
 }
 
+// Each ends where two blanks follow, a line, or what looks different.
+static void end_right_to_left_texts(std::vector<terminal_column>& columns) {
+    const terminal_column blank{" ", 0};
+    std::string* letter = nullptr;  // the last one, which may have two columns
+    bool in_text = false;
+    for (std::size_t at = 0; at + 1 < columns.size(); ++at) {
+        terminal_column& column = columns[at];
+        if (column.bytes == " ") continue;
+        if (!column.bytes.empty()) letter = &column.bytes;
+        if (column.bytes.size() > 1) in_text |= runs_right_to_left(first_utf8_letter(column.bytes).code);
+        const terminal_column &next = columns[at + 1],
+                              &behind = at + 2 < columns.size() ? columns[at + 2] : blank;
+        const bool goes_on = next.bytes == " " ? behind.bytes != " " && behind.attributes == column.attributes
+                                               : !(next.attributes & A_ALTCHARSET);
+        if (!in_text || goes_on) continue;
+        *letter += left_to_right_mark;
+        in_text = false;
+    }
+}
+
 bool has_multibyte_text(const cell* line) {
     return std::any_of(line, line + curscr->cols, is_multibyte);
 }
@@ -132,9 +153,11 @@ static void place_cursor_anew() {
 }
 
 void update_multibyte_line(int row, const cell* wanted, bool redraw) {
-    const auto now = columns_shown(wanted);
-    const auto before =
+    auto now = columns_shown(wanted);
+    auto before =
         redraw ? std::vector<terminal_column>(now.size(), {" ", 0}) : columns_shown(curscr->line[row]);
+    end_right_to_left_texts(now);
+    end_right_to_left_texts(before);
     const auto is_same = [&](int col) {
         const auto at = static_cast<std::size_t>(col);
         return now[at].bytes == before[at].bytes && now[at].attributes == before[at].attributes;
@@ -144,9 +167,11 @@ void update_multibyte_line(int row, const cell* wanted, bool redraw) {
     };
     std::copy_n(wanted, curscr->cols, curscr->line[row]);
     const int end = screen_cols() - (row == screen_lines() - 1 ? 1 : 0);  // the corner would scroll
+    bool is_covered = false;  // by the end of a text, to which some terminals give a column
     for (int col = 0; col < end; col++) {
         const terminal_column& next = now[static_cast<std::size_t>(col)];
-        if (next.bytes.empty() || is_same(col)) continue;
+        if (next.bytes.empty() || (is_same(col) && !is_covered)) continue;
+        is_covered = next.bytes.ends_with(left_to_right_mark);
         move_terminal_cursor(row, col);
         if ((next.attributes & _avail_attrs) != curscr->attrs) _attron(static_cast<int>(next.attributes));
         for (const unsigned char byte : next.bytes) _putchar(byte);

@@ -12,6 +12,7 @@
 #include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
+#include "lib/text_direction.h"
 
 // --- the format file ---
 
@@ -105,7 +106,7 @@ int html_end(html_writer& page) {
 // --- texts and tags ---
 
 void html_text(html_writer& page, std::string_view text) {
-    html_markup(page, html_escaped(strip_trail(text)) + '\n');
+    html_markup(page, with_texts_ended(html_escaped(strip_trail(text))) + '\n');
 }
 
 void html_newline(html_writer& page) {

@@ -12,6 +12,7 @@
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "lib/text_direction.h"
 #include "printmgr/reports/work_files.h"
 #include "printmgr/texts.h"
 #include "spool/line_code.h"
@@ -92,20 +93,21 @@ struct html_text {
 }  // namespace
 
 static void send2stream_html(report_file& report, std::string& output) {
-    html_text html{output};
-    output += "<HTML>\n<HEAD><TITLE>";
+    std::string page;
+    html_text html{page};
+    page += "<HTML>\n<HEAD><TITLE>";
     for (const char character : report.facts.title()) html.add(character);
-    output += "</TITLE>" + html_character_set() + "</HEAD>\n<BODY><PRE>\n";
+    page += "</TITLE>" + html_character_set() + "</HEAD>\n<BODY><PRE>\n";
     report_line line;
     for (bool is_first = true; report.get_next_line(line); is_first = false) {
-        if (line.coded[0] == '\f' && !is_first) output += "<BR>\n<BR>\n<BR>\n";
+        if (line.coded[0] == '\f' && !is_first) page += "<BR>\n<BR>\n<BR>\n";
         decode(
             line.coded, [&](char character, int count) { html.add(character, count); },
             [&](report_attr attributes) { html.change(attributes); });
-        output += '\n';
+        page += '\n';
     }
     html.change(0);
-    output += "</PRE></BODY>\n</HTML>\n";
+    output += with_texts_ended(page += "</PRE></BODY>\n</HTML>\n");
 }
 
 // --- XML reports ---

@@ -6,10 +6,12 @@ static std::string reference_to(unsigned code) {
     return code == no_break_space ? "&nbsp;" : "&#" + std::to_string(code) + ';';
 }
 
-static std::string in_ascii(const std::u32string& codes) {
+std::string ascii_html::in_ascii(const std::u32string& codes) {
     std::string ascii;
-    for (const char32_t code : codes)
+    for (const char32_t code : codes) {
+        if (texts.end_before(code)) ascii += end_of_text;
         ascii += code < 0x80 ? std::string(1, static_cast<char>(code)) : reference_to(code);
+    }
     return ascii;
 }
 

@@ -5,6 +5,10 @@
 #include <string_view>
 
 #include "lib/letters.h"
+#include "lib/text_direction.h"
+
+// A left-to-right mark behind Hebrew and Arabic, for browsers alone.
+inline constexpr std::string_view end_of_text = "&#8206;";
 
 // Turns UTF-8, which may come cut anywhere, into ASCII with references. A byte that belongs to no UTF-8
 // character counts as Latin-1.
@@ -14,5 +18,8 @@ class ascii_html {
     std::string finish();
 
   private:
+    std::string in_ascii(const std::u32string& codes);
+
     utf8_reader letters;
+    right_to_left_texts texts;
 };

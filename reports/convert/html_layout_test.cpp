@@ -43,6 +43,7 @@ TEST(html_layout, texts_stand_where_their_tags_put_them) {
         {at("", "&eacute;&yuml;&#65;&#8364;&#8365;&nbsp;&lt;B&gt;&amp;nbsp;&copy;&#194;&#153;& x"),
          "\xE9\xFF\101\x80? <B> &copy;\x99& x\n"},
         {at("", "a") + "<div style=", "a\n"},
+        {"<pre>a &#8206; 7</pre>", "a  7\n"},  // only browsers need the end of a text
     };
     for (const auto& [html, text] : cases) EXPECT_EQ(text_of(html, true), text) << html;
 }
@@ -70,11 +71,14 @@ TEST(html_layout, marks_take_no_room_and_stay_in_pairs) {
 }
 
 TEST(html_characters, utf8_becomes_references_wherever_it_is_cut) {
-    const std::string page = "a\xC2\xA0\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80\xE9 \xFF\xE2";
+    const std::string page =
+        "a\xC2\xA0\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80\xE9 \xFF<b>\u05D0 \u05D0</b>  7 \xE2";
     for (std::size_t cut = 0; cut <= page.size(); ++cut) {
         ascii_html ascii;
         std::string written = ascii.take(page.substr(0, cut));
         written += ascii.take(page.substr(cut));
-        EXPECT_EQ(written + ascii.finish(), "a&nbsp;&#233;&#8364;&#128512;&#233; &#255;&#226;");
+        EXPECT_EQ(written + ascii.finish(),
+                  "a&nbsp;&#233;&#8364;&#128512;&#233; &#255;<b>&#1488; &#1488;</b> "
+                  "&#8206; 7 &#226;");
     }
 }

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "lib/text.h"
+#include "reports/convert/html_characters.h"
 #include "spool/xml/xml_text.h"
 
 constexpr std::string_view blanks = " \t\r\n";
@@ -95,12 +96,21 @@ static html_place place_of(std::string_view style) {
     return place;
 }
 
+static std::string without_text_ends(std::string_view text) {
+    std::string rest;
+    for (std::size_t at; (at = text.find(end_of_text)) != text.npos;) {
+        rest += text.substr(0, at);
+        text.remove_prefix(at + end_of_text.size());
+    }
+    return rest += text;
+}
+
 std::optional<html_token> read_html(std::istream& input) {
     std::string read;
     if (input.peek() != '<') {
         if (!std::getline(input, read, '<')) return std::nullopt;
         if (!input.eof()) input.unget();
-        return html_token{.kind = html_token::text, .contents = decode_references(read)};
+        return html_token{.kind = html_token::text, .contents = decode_references(without_text_ends(read))};
     }
     if (!std::getline(input.ignore(), read, '>') || input.eof()) return std::nullopt;
     map2lower(read);
