@@ -84,8 +84,9 @@ static std::string shown_bytes(cell character) {
     if (bytes == "\xFF") return "~";                            // fills up the end of a range
     if (bytes.size() == 1 && (character & 0x80)) return "?";    // half typed, or no UTF-8
     if (bytes >= "\xC2\x80" && bytes < "\xC2\xA0") return "?";  // terminals obey these
-    const bool is_mark = columns_of_letter(first_utf8_letter(bytes).code) == 0;
-    return is_mark ? ' ' + bytes : bytes;
+    const unsigned code = first_utf8_letter(bytes).code;
+    if (turns_direction(code)) return "?";
+    return columns_of_letter(code) == 0 ? ' ' + bytes : bytes;
 }
 
 std::vector<terminal_column> columns_shown(const cell* line) {

@@ -7,6 +7,7 @@
 #include "lib/ascii.h"
 #include "lib/character_columns.h"
 #include "lib/site/settings.h"
+#include "lib/text_direction.h"
 
 constexpr unsigned euro_sign = 0x20AC, euro_byte = 0x80;
 
@@ -142,8 +143,10 @@ void put_letters(std::span<column_letter> columns, std::string_view text) {
     }
     std::ptrdiff_t given_back = 0;
     for (text = whole_characters(text, text.size()); !text.empty() && column != columns.end();) {
+        const unsigned code = first_utf8_letter(text).code;
         const int width = take_letter(text, *column);
         if (*column == fills_range_end) *column = U'~';
+        if (turns_direction(code)) *column = U'?';
         ++column;
         if (width == 2 && column == columns.end())
             column[-1] = U' ';

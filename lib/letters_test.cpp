@@ -24,6 +24,7 @@ TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
         {"\u9089\U000E0102a", 9, "\u9089\U000E0102a~", "\u9089\U000E0102a     ~"},  // a selector none
         {"\u2705a", 5, "\u2705a~", "\u2705a ~"},                // a sign that terminals show like an emoji
         {"\U0001F3F7a", 6, "\U0001F3F7a~", "\U0001F3F7a   ~"},  // and one that they don't
+        {"a\u202E1", 6, "a\u202E1~", "a?1  ~"},  // a mark that would turn the amounts behind it
     };
     for (const auto& [text, columns, single_bytes, utf_8] : cases)
         for (const auto& [mode, expected] : {std::pair('S', single_bytes), {'M', utf_8}}) {

@@ -11,6 +11,7 @@
 #include "lib/letters.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
+#include "lib/text_direction.h"
 
 bool terminal_is_utf8() {
     for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
@@ -41,6 +42,13 @@ std::string terminal_text(std::string_view text) {
     std::string shown;
     for (std::size_t at = 0; at < text.size(); ++at) {
         const auto byte = static_cast<unsigned char>(text[at]);
+        if (is_utf8 && byte >= 0x80)
+            if (const coded_letter letter = first_utf8_letter(text.substr(at));
+                turns_direction(letter.code)) {
+                shown += '?';
+                at += letter.bytes - 1;
+                continue;
+            }
         // The second byte may begin the next text.
         const bool begins_control = byte == 0xC2 && (at + 1 == text.size() || is_high_control(text[at + 1]));
         const bool is_obeyed = byte < ' ' || byte == 0x7F ||

@@ -22,6 +22,7 @@ TEST(terminal_text, has_nothing_that_a_terminal_obeys) {
         {"ja_JP.UTF-8", "\xc2\x9b\x31m", "?1m", 'D'},
         {"C.UTF-8", "\xc2\xa3\xc2", "\xc2\xa3?"},  // 0x9B may follow
         {"C", "\xc3\x9f\xc2\x9b\x31m", "\xc3\x9f?1m", 'M'},
+        {"C.UTF-8", "\u05D0\u202E12\u2066\u200E", "\u05D0?12?\u200E"},
         {"de_DE.UTF-8", "\x1b]0;\xc3\x80\xc3\xa9\xc2\x9b\x31m\xc2\xa0", "?]0;\xc3\x80\xc3\xa9?1m\xc2\xa0"},
     };
     for (const auto& [locale, text, shown, data] : cases) {

@@ -14,6 +14,11 @@ constexpr bool runs_right_to_left(unsigned code) {
            (code >= 0x1E800 && code < 0x1F000);
 }
 
+// Marks that turn all that stands behind them on the line. They are shown as control characters are.
+constexpr bool turns_direction(unsigned code) {
+    return (code >= 0x202A && code <= 0x202E) || (code >= 0x2066 && code <= 0x2069);
+}
+
 // For the lines of a web page, by the codes of its letters: whether a mark belongs before the next one. A
 // text ends where two blanks follow; tags are none of it.
 class right_to_left_texts {

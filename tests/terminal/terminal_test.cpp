@@ -77,7 +77,7 @@ TEST(terminal, keeps_columns_when_the_data_is_utf8) {
     EXPECT_EQ(user.at(1, 2), (terminal_cell{.character = "本", .underline = true}));
     EXPECT_EQ(user.line(2).substr(0, 22), "\u9089\U000E0102 \U00020BB7\U000E0100  then");
     EXPECT_EQ(user.line(3).substr(0, 10), "Zoe\u0308 then");
-    EXPECT_EQ(user.line(4).substr(0, 18), "\u05E7\u05D5\u05DC \u05E8\u05DD\u200E  12 ")
+    EXPECT_EQ(user.line(4).substr(0, 23), "\u05E7\u05D5\u05DC \u05E8\u05DD\u200E  12 ?34 ")
         << "numbers keep their places";
     for (int row = 0; row < 5; row++) EXPECT_EQ(user.at(row, 30).character, "│") << row;
 }

@@ -41,7 +41,7 @@ static void draw_utf8() {
     show(1, 0, "\xE6\x97\xA5\xE6\x9C\xAC", A_UNDERLINE);
     show(2, 0, "\u9089\U000E0102\U00020BB7\U000E0100 then");  // names as a family register writes them
     show(3, 0, "Zoe\u0308 then");
-    show(4, 0, "\u05E7\u05D5\u05DC \u05E8\u05DD  12");
+    show(4, 0, "\u05E7\u05D5\u05DC \u05E8\u05DD  12 \u202E34");
     for (int row = 0; row < 5; row++) {
         wmove(stdscr, row, 30);
         waddch(stdscr, ACS_VLINE);
