@@ -135,6 +135,9 @@ TEST(value_format, typed_numbers_are_read_by_their_points) {
         {',', "1234.567", 1234.567, 4, 3},
         {',', "1.23.456", 0, 0, 0},
         {'.', "12.50DR", 12.5, 2, 2},
+        {'.', "12C", 0, 0, 0},  // a house's number
+        {'.', "12D", 0, 0, 0},
+        {'.', "12C R", 0, 0, 0},
     };
     for (const auto& c : cases) {
         dec_point = c.point;
@@ -150,6 +153,8 @@ TEST(value_format, typed_numbers_are_read_by_their_points) {
     field_desc descriptor = 0;
     EXPECT_EQ(get_written_num("-1.234", written, descriptor), 0);
     EXPECT_EQ(written, -1.234);
+    EXPECT_EQ(get_written_num("9.25dr", written, descriptor), 0);
+    EXPECT_EQ(written, -9.25);
     dec_point = '.';
     punctuation = ',';
 }
