@@ -119,29 +119,26 @@ static std::size_t find(std::basic_string_view<letter> text, std::basic_string_v
 
     // A '*' in front of everything has nothing to repeat: the scanner of elements takes it as a character.
     const auto elements = elements_of(pattern);
-    std::vector<char> rest_matches(text.size() + 1, 1);
+    constexpr char empty = 1, taking = 2;  // how the rest of the pattern matches at best
+    std::vector<char> rest_matches(text.size() + 1, empty);
     for (auto e = elements.rbegin(); e != elements.rend(); ++e) {
         std::vector<char> matches(text.size() + 1, 0);
         for (std::size_t at = text.size() + 1; at-- > 0;) {
             const int length = element_length(*e, text, at);
-            if (e->repeated)
-                matches[at] = rest_matches[at] || (length == 1 && matches[at + 1]);
-            else
-                matches[at] = length >= 0 && rest_matches[at + static_cast<std::size_t>(length)];
+            if (length == 1)
+                matches[at] = (e->repeated ? matches : rest_matches)[at + 1] ? taking : 0;
+            else if (length == 0)
+                matches[at] = rest_matches[at];
+            if (e->repeated) matches[at] = std::max(matches[at], rest_matches[at]);
         }
         rest_matches.swap(matches);
     }
 
-    // Where nothing else takes a character, a repeated one at the start of the pattern must stand there at
-    // least once: "a*" finds an 'a'.
-    const auto takes_one = [](const element<letter>& e) {
-        return !e.repeated && e.kind != line_end && e.kind != text_start;
-    };
-    const bool must_stand = !elements.empty() && elements[0].repeated &&
-                            (anchored || std::ranges::count("~^$?*[]\\", pattern.front()) == 0) &&
-                            std::ranges::none_of(elements, takes_one);
+    // A pattern that begins with a repeated character finds one at least: "a*" finds an 'a'.
+    const bool must_take = !elements.empty() && elements[0].repeated &&
+                           (anchored || std::ranges::count("~^$?*[]\\", pattern.front()) == 0);
     for (std::size_t at = 0; at < (anchored ? 1 : text.size()); ++at)
-        if (rest_matches[at] && (!must_stand || element_length(elements[0], text, at) == 1)) return at + 1;
+        if (rest_matches[at] >= (must_take ? taking : empty)) return at + 1;
     return 0;
 }
 

@@ -19,6 +19,9 @@ TEST(text, wildcards_find_the_first_match) {
         {"xyz", "a*", 0},  // a repeated first character must
                            // be there once
         {"12", "^-*[0-9]", 1},
+        {"125", "^-*[0-9]*$", 1},
+        {"a125", "x*[0-9]*$", 2},
+        {"12a", "^-*[0-9]*$", 0},
         {"xabbbc", "a?*c", 2},
         {"xab", "a?*", 2},
         {"a\nb", "a?*b", 0},
