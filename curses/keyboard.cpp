@@ -213,10 +213,11 @@ static std::string take_character(int lead) {
 // when the terminal sends no UTF-8. A letter that some systems paste in two parts becomes one, which comes in
 // place of the first part.
 static int typed_character(int lead) {
-    const std::string bytes = take_character(lead);
+    std::string bytes = take_character(lead);
     const bool in_utf8 = output_encoding() == character_output::data_is_utf8;
     const unsigned longest = in_utf8 ? 0x10FFFF : 0xFF;
     const unsigned code = is_utf8(bytes) ? typed_letter(first_utf8_letter(bytes).code) : 0;
+    if (code != 0) append_utf8(bytes = "", code);
     if (code == ' ') {
         last_letter = code;
         return ' ';
@@ -243,7 +244,7 @@ static int typed_character(int lead) {
     if (code == 0) return 0;
     held.insert(0, bytes, 1);
     rest_of_letter = bytes.size() - 1;
-    return lead;
+    return static_cast<unsigned char>(bytes[0]);
 }
 
 static bool begins_character(int key, const WINDOW* window) {

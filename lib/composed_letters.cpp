@@ -1,6 +1,7 @@
 #include "lib/composed_letters.h"
 
 #include "lib/letters.h"
+#include "lib/text_direction.h"
 
 namespace {
 
@@ -69,6 +70,15 @@ static unsigned korean_syllable(unsigned begun, unsigned part) {
     return is_open && part > finals && part - finals < final_count ? begun + part - finals : 0;
 }
 
+// Marks are composed from the letter outwards, in whatever order they are typed.
+static int distance(unsigned mark) {
+    return mark == 0x327 || mark == 0x328   ? 0
+           : mark == 0x31B                  ? 1
+           : mark >= 0x323 && mark <= 0x331 ? 2
+           : mark == 0x345                  ? 4
+                                            : 3;
+}
+
 unsigned composed_letter(unsigned letter, unsigned mark) {
     if (mark < 0x300) return 0;
     for (const compositions& row : known) {
@@ -76,12 +86,30 @@ unsigned composed_letter(unsigned letter, unsigned mark) {
         const std::size_t at = row.letters.find(static_cast<char32_t>(letter));
         if (at != row.letters.npos) return row.composed[at];
     }
+    for (const compositions& row : known) {
+        const std::size_t at = row.composed.find(static_cast<char32_t>(letter));
+        if (at == row.composed.npos || distance(mark) >= distance(row.mark)) continue;
+        const unsigned inner = composed_letter(row.letters[at], mark);
+        if (const unsigned whole = inner ? composed_letter(inner, row.mark) : 0) return whole;
+    }
     return korean_syllable(letter, mark);
 }
 
+// Other codes of letters, which some keyboards for old Greek and some fonts have.
+constexpr std::u32string_view second_codes =
+                                  U"\u1F71\u1F73\u1F75\u1F77\u1F79\u1F7B\u1F7D\u1FBB\u1FC9\u1FCB\u1FD3"
+                                  U"\u1FDB\u1FE3\u1FEB\u1FF9\u1FFB\u2126\u212A\u212B",
+                              usual_codes =
+                                  U"\u03AC\u03AD\u03AE\u03AF\u03CC\u03CD\u03CE\u0386\u0388\u0389\u0390"
+                                  U"\u038A\u03B0\u038E\u038C\u038F\u03A9K\u00C5";
+static_assert(second_codes.size() == usual_codes.size());
+
 unsigned typed_letter(unsigned letter) {
     if (letter == 0xA0 || letter == 0x202F) return ' ';
-    return letter == 0x200E || letter == 0x200F ? 0 : letter;
+    constexpr std::u32string_view unseen = U"\u061C\u200B\u200E\u200F\uFEFF";
+    if (turns_direction(letter) || unseen.find(static_cast<char32_t>(letter)) != unseen.npos) return 0;
+    const std::size_t at = second_codes.find(static_cast<char32_t>(letter));
+    return at == second_codes.npos ? letter : usual_codes[at];
 }
 
 std::string composed_utf8(std::string_view text) {
@@ -98,8 +126,9 @@ std::string composed_utf8(std::string_view text) {
             composed += text.substr(0, next.bytes);
             last = next;
         } else if (typed) {
+            const std::size_t size = composed.size();
             append_utf8(composed, typed);
-            last = {typed, 1};
+            last = {typed, composed.size() - size};
         }
         text.remove_prefix(next.bytes);
     }

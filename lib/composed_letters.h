@@ -9,7 +9,7 @@
 unsigned composed_letter(unsigned letter, unsigned mark);
 
 // Pasted text has marks that nobody sees or types: a blank that doesn't break is an ordinary one here, and
-// marks of direction give 0.
+// marks of direction give 0. A letter that has two codes gets the usual one.
 unsigned typed_letter(unsigned letter);
 
 std::string composed_utf8(std::string_view text);  // with typed letters only

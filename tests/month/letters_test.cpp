@@ -107,12 +107,13 @@ class office {
 }  // namespace
 
 static void enter_customers(const office& here) {
+    const std::string unseen = here.language.mode == 'M' ? "\u200B\u3000" : "";  // behind pasted names
     terminal carl = here.site.at_terminal("carl", "zorspl form");
     const std::string first_field = "cu-no - Positive";
     int number = 0;
     for (const letter_customer& each : here.language.customers) {
         carl.wait_for(first_field);
-        press(carl, std::to_string(++number) + "\r" + each.name + "\r" + each.town + "\r100\r",
+        press(carl, std::to_string(++number) + "\r" + each.name + "\r" + each.town + unseen + "\r100\r",
               "Confirm (Y/N)?");
         press(carl, "y\r", first_field);
     }

@@ -154,8 +154,9 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
         {"nx" + rest, "narrow 11 [x€ßab cd]", "x€ßab"},
         {"t€é" + left + left + erase + rest, "text 20 [éone two three four]", "late"},
         {"lq" + accent + rest, "line 5 [", "ld "},
-        {"l\xFC\xB0\xE9x\r", "line 1 [x]", "xld "},      // a terminal that isn't in UTF-8
-        {"lo" + accent + rest, "line 4 [öld]", "öld "},  // one letter, as from the keyboard
+        {"l\xFC\xB0\xE9x\r", "line 1 [x]", "xld "},                  // a terminal that isn't in UTF-8
+        {"lo" + accent + rest, "line 4 [öld]", "öld "},              // one letter, as from the keyboard
+        {"l\u00EA\u0323" + rest, "line 5 [\u1EC7ld]", "\u1EC7ld "},  // two accents
         {"la\u00A0\u200Fb\r", "line 3 [a b]", "a b "},
         {"tx" + accent + backspace + insert + "o" + accent + rest, "text 20 [", "ne two"},
     };

@@ -153,6 +153,16 @@ static int read_field(const accept_desc& input, int options, std::span<char> buf
                        width_in_window(input), input.size_percent, input.foreground, input.background);
 }
 
+// The blank key of input methods for Japanese and Chinese gives a wide one, which nobody sees there.
+static void narrow_last_blanks(std::string& text) {
+    constexpr std::string_view wide = "\u3000";
+    while (_multi_byte_data == 'M') {
+        const std::string_view seen = strip_trail(std::string_view(text));
+        if (!seen.ends_with(wide)) break;
+        text.replace(seen.size() - wide.size(), wide.size(), " ");
+    }
+}
+
 // 0, or the key that ended the input.
 static int read_text(const accept_desc& input, int options, std::string& text) {
     if (_batched && !must_backout) miscerror("ACCEPT in batched program");
@@ -197,6 +207,7 @@ struct field_step {
     }
 
     check_result check(std::string text, bool is_default = false) const {
+        narrow_last_blanks(text);
         put_fill(input, text);
         def_date = default_date;
         return is_default ? valid_default(input, text, store_anyway) : valid(input, text, store_anyway);
