@@ -95,6 +95,18 @@ static report_attr element_flags(const print_item& item) {
     return flags;
 }
 
+// A text that is to stand on the right, or a number on the left, has its blanks on the other side.
+static std::string text_on_its_side(const print_item& item) {
+    std::string text(item.value.text);
+    const int side = item.flags & rec::left;
+    const bool is_number = is_numeric(item.value.desc);
+    const std::size_t last = strip_trail(std::string_view(text)).size();
+    const std::size_t first = std::min(text.find_first_not_of(' '), text.size());
+    if (side == rec::right && !is_number) std::ranges::rotate(text, text.begin() + static_cast<long>(last));
+    if (side == rec::left && is_number) std::ranges::rotate(text, text.begin() + static_cast<long>(first));
+    return text;
+}
+
 static void print_element(spool_ctx& report, const print_item& item) {
     const auto colour = [&](be24_at field) {
         return static_cast<std::uint32_t>(get_nexpr(item.extra(field), 0));
@@ -103,7 +115,7 @@ static void print_element(spool_ctx& report, const print_item& item) {
     const std::string name = element_name(report, item);
     if (const op_link section = item.extra(rec::section)) enter_print_section(report, section);
     print_sf_xml(report,
-                 {name, item.value.text, element_flags(item), report.next_column, colours, item.link});
+                 {name, text_on_its_side(item), element_flags(item), report.next_column, colours, item.link});
 }
 
 // --- reports of lines ---

@@ -191,6 +191,17 @@ run foot
 check 'empty lines that the page has no room for' "$status $(page_text | paste -sd,)" \
     '0 line 1,line 2,line 3,<page>line 4,<page>line 5'
 
+program sides <<'END'
+FIELD t PIC X(6) n PIC 9(4)
+PROCEDURE main
+  REPORT "Sides" FULL-XML NO-MESSAGE
+  SET t = "ab" SET n = 12
+  PRINT "|" t RIGHT IN COLUMN 3 n LEFT IN COLUMN 10 "|" IN COLUMN 15
+END-PROCEDURE
+END
+run sides
+check 'a text on the right and a number on the left' "$(page_text)" '|     ab 12   |'
+
 program beside <<'END'
 PROCEDURE main
   REPORT "Beside an icon" FULL-XML NO-MESSAGE
