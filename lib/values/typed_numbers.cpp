@@ -23,7 +23,6 @@ struct typed_number {
     int signs = 0;
     bool negative = false;
     bool ended = false;  // by a sign behind the digits
-    const bool by_user;
 };
 
 }  // namespace
@@ -50,13 +49,13 @@ static void take_prefix(std::string_view& text, typed_number& number) {
     number.negative = number.signs > 0;
 }
 
-// CR or DR behind the number. Pictures write either for one below zero; of users' marks `dr_neg` tells which
-// is meant. C or D alone belongs to the number of a house or an article: "12C".
+// CR or DR behind the number; which of them means below zero is the caller's choice. C or D alone belongs to
+// the number of a house or an article: "12C".
 static bool take_credit_mark(std::string_view text, std::size_t& at, typed_number& number) {
     const char letter = static_cast<char>(text[at] & ~0x20);
     if ((letter != 'C' && letter != 'D') || number.signs || number.ended) return false;
     if (++at >= text.size() || (text[at] & ~0x20) != 'R') return false;
-    number.negative = !number.by_user || letter == (dr_neg ? 'D' : 'C');
+    number.negative = letter == (dr_neg ? 'D' : 'C');
     number.ended = true;
     ++number.signs;
     return true;
@@ -117,7 +116,7 @@ static bool get_plain(std::string_view text, double& value, field_desc& descript
 static int read_number(std::string_view text, double& value, field_desc& descriptor, bool by_user) {
     const bool may_part = by_user && dec_point != '.' && text.find('.') != text.npos;
     if (!may_part && get_plain(text, value, descriptor)) return 0;
-    typed_number number{.by_user = by_user};
+    typed_number number;
     take_prefix(text, number);
     for (std::size_t at = 0; at < text.size(); ++at)
         if (!take_character(text, at, number)) return -1;

@@ -153,8 +153,6 @@ TEST(value_format, typed_numbers_are_read_by_their_points) {
     field_desc descriptor = 0;
     EXPECT_EQ(get_written_num("-1.234", written, descriptor), 0);
     EXPECT_EQ(written, -1.234);
-    EXPECT_EQ(get_written_num("9.25dr", written, descriptor), 0);
-    EXPECT_EQ(written, -9.25);
     dec_point = '.';
     punctuation = ',';
 }

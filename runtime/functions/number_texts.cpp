@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "lib/character_columns.h"
-#include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/number_parts.h"
@@ -117,9 +116,7 @@ constexpr std::size_t longest_number = 99;
 static void num(int at, int) {
     double value = 0;
     field_desc desc = fd_float;
-    const std::string_view text = text_to_nul(at, longest_number);
-    const scoped_value sign(dr_neg, text.find_first_of("Dd") != text.npos);  // as pictures write it
-    get_num(text, value, desc);
+    get_num(text_to_nul(at, longest_number), value, desc);
     give_number(at, value, desc);
 }
 static void valid_num(int at, int) {
