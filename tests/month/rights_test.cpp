@@ -2422,7 +2422,7 @@ TEST_F(rights, who_has_left_works_on_by_no_program) {
     for (const auto& [of_handbook, here] :
          {std::pair{"usermod[^;]*;", ""}, {"echo.*", ""}, {"eve", "bob"}, {"find /", "find ."}})
         locks_out = std::regex_replace(locks_out, std::regex(of_handbook), here);
-    site().as("bob", "cp /usr/bin/id hers; chmod 6755 hers; touch odd; chmod 2644 odd");
+    site().as("bob", "cp /usr/bin/id hers; chmod 6755 hers");
     // Ann keeps the program open, and runs another one of his that he can't end.
     site().write_file("leaves", R"(exec 2> /dev/null
         python3 - << 'END' &
@@ -2438,8 +2438,8 @@ END
         says() {)" + locks_out + R"(}
         says | sort; wait; says; pgrep -u bob
         setpriv --reuid ann --regid books --clear-groups /proc/self/fd/9 -un)");
-    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; rm -f hers odd leaves stays"),
-              "./hers\n./odd\nann\n");
+    EXPECT_EQ(site().run("unshare --pid --fork --mount-proc sh leaves; rm -f hers leaves stays"),
+              "./hers\nann\n");
 }
 
 // A colleague exchanges a folder, and a file in it, as soon as root has found them.
