@@ -18,6 +18,7 @@
 
 struct deb_env;
 struct di_window;
+struct drawn_titles;
 struct formula_cache;
 struct grid_view;
 struct main_program;
@@ -232,8 +233,9 @@ struct scr_frame {
     mode_entry* mode = nullptr;
     di_window* window = nullptr;
     sel_state* selection = nullptr;
-    scr_cust* customisation = nullptr;  // one of the program's
-    std::shared_ptr<grid_view> grid;    // what the user has sorted and filtered, if anything
+    scr_cust* customisation = nullptr;     // one of the program's
+    std::shared_ptr<grid_view> grid;       // what the user has sorted and filtered, if anything
+    std::shared_ptr<drawn_titles> titles;  // beside its fields; see showing/prompts.cpp
     std::vector<std::uint8_t> locals = memory_for_locals();
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;

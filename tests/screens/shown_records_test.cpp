@@ -57,6 +57,36 @@ TEST(shown_records, leave_nothing_to_the_next_one_nor_to_a_new_one) {
     leave(user);
 }
 
+TEST(shown_records, have_before_their_fields_the_titles_of_these) {
+    const customers shop(3, R"(
+        FIELD k PIC 9
+        SCREEN main PRIMARY cust ALLOW search entry correct
+        DETAIL
+            ACCEPT code @ 2,20 TITLE "Code"
+            IF code = 20 ACCEPT town @ 3,20 TITLE "Registered in" ELSE ACCEPT credit @ 3,20 TITLE "Credit" END-IF
+            FOR k = 1 TO 2 DISPLAY k @ 3 + k,20 END-FOR
+            DISPLAY code * 2 @ 4 + k,20 TITLE concat("Twice ", str(code))
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    const auto expect_form = [&](const std::string& code, const std::string& third) {
+        user.wait_for("Twice " + code);
+        EXPECT_EQ(rows_of(user, 1, 7),
+                  "              Code  " + code + "\n" + third +
+                      "\n                   1\n                   2\n\n          Twice " + code + "    " +
+                      std::to_string(std::stoi(code) * 2) + "\n\n");
+    };
+    expect_form("10", "            Credit   5");
+    press(user, down, "town20");
+    expect_form("20", "     Registered in town20");
+    press(user, down, "30");
+    expect_form("30", "            Credit   5");
+    press(user, "e20\r", "Registered in");  // another record's number, but a new one's fields
+    press(user, cancel, "Really cancel");
+    press(user, "y", "Credit");
+    leave(user);
+}
+
 TEST(shown_records, take_along_what_was_shown_for_the_question) {
     const customers shop(3, R"(
         SCREEN main PRIMARY cust ALLOW search entry correct

@@ -176,6 +176,7 @@ void disp(op_link link, bool refresh) {
         align_number(shown, item);
     else
         align_text(shown, item);
+    renew_title(item, link);
     if (in_grid(row))
         draw_in_grid(item, shown);
     else

@@ -54,6 +54,14 @@ window_area between_corners(window_place one, window_place other);  // both belo
 // The field at a place that shows a value. One that is only shown may stand in an input field's stead.
 di_field* data_field_at(window_place place, di_field_type type);
 
+// --- titles ---
+
+struct accept_desc;
+struct display_item;
+// As the field is shown: its title may have another text or place by now, or another field's may stand there.
+void renew_title(const accept_desc& input);
+void renew_title(const display_item& item, op_link link);
+
 // --- looks ---
 
 struct colours {

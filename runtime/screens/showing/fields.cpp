@@ -197,6 +197,7 @@ void show_field_ex(const accept_desc& input, bool refresh, int attributes, field
         .applies = applies};
     if (input.has(accept_rec::suppress)) return;
     if (!applies && !input.has(accept_rec::show_value)) shown.text.reset();
+    if (shown.text) renew_title(input);
     if (input.has(accept_rec::in_detail) && in_grid(input.row))
         draw_in_grid(input, shown);
     else if (!exporting() && shown.place.row >= 0 && shown.place.column >= 0)
