@@ -106,6 +106,7 @@ int tr_turn::tell_files() {
     for (const auto& [key, file] : log.files) {
         tr_records records;
         records.add_open(key.first, file.path, file.type);
+        records.note_zeros();
         if (const int error = log.shared->append(records.bytes)) return error;
     }
     log.shared->note_start();
@@ -134,6 +135,7 @@ int tr_turn::place(tr_records& records) {
         put(head, tr_rec_head::previous_length, log.last_length);
     }
     if (!log.temporary) {
+        records.note_zeros();
         const int error = log.shared->make_room(records.bytes.size());
         offset = log.shared->end();
         return error;
@@ -159,7 +161,8 @@ int tr_turn::write(tr_records& records) {
     return error;
 }
 
-int tr_turn::write_end(const tr_records& records) {
+int tr_turn::write_end(tr_records& records) {
+    records.note_zeros();
     return log.shared->append_end(records.bytes);
 }
 

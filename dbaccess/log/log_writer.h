@@ -24,6 +24,8 @@ struct tr_records {
     std::uint8_t* add_with_path(tr_rec_type type, std::size_t fields_end, std::string_view path);
     std::uint8_t* add_new_file(tr_rec_type type, std::size_t fields_end, std::string_view path, mode_t mode);
 
+    void note_zeros();  // once they are complete
+
     void add_open(int handle, std::string_view path, char file_type);
     void add_close(int handle, char file_type);
     void add_index(tr_rec_type type, int handle, const is_key_desc& key);
@@ -47,7 +49,7 @@ class tr_turn {
 
     int take();
     int write(tr_records& records);
-    int write_end(const tr_records& records);
+    int write_end(tr_records& records);
     // Around a change: `stage`, then one of the other two.
     int stage(tr_records& records, const log_evidence& evidence);
     void confirm(const tr_records& records);

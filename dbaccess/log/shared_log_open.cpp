@@ -180,6 +180,7 @@ int shared_log::is_same_log(std::uint64_t size, bool& same) {
     return 0;
 }
 
+constexpr std::size_t type_end = tr_rec_head::type.at + width_of(tr_rec_head::type);
 constexpr std::uint64_t chunk_size = 0x40000;
 constexpr std::uint64_t most_blank = 0x10000000;  // that a power cut leaves
 
@@ -198,11 +199,11 @@ static int is_blank(int descriptor, std::uint64_t from, std::uint64_t size, bool
 }
 
 // Follows the lengths from a record's start. Behind damage nothing can be told: records go to the file's end,
-// unless zeros do. A last record that ends in some of these can be half there.
+// unless zeros do. These can begin within the last record, or behind the first bytes of the next.
 int shared_log::find_end(std::uint64_t from, std::uint64_t size) {
     std::vector<std::uint8_t> chunk;
     std::uint64_t last = from;
-    bool ends_in_zero = false;
+    bool is_torn = false;  // the last record, if nothing but zeros follows
     for (bool goes_on = true; goes_on && from < size;) {
         chunk.resize(std::min(size - from, chunk_size));
         if (const int error = read_exactly(file.descriptor, from, chunk)) return error;
@@ -210,20 +211,24 @@ int shared_log::find_end(std::uint64_t from, std::uint64_t size) {
         goes_on = from + chunk.size() < size;
         for (const_bytes rest = chunk; !rest.empty() && (!goes_on || rest.size() >= tr_max_record);) {
             if (!begins_record(rest)) {
+                const const_bytes begun = rest.first(std::min(rest.size(), type_end - 1));
                 bool blank = false;
-                if (const int error = is_blank(file.descriptor, from, size, blank)) return error;
+                if (const int error = is_blank(file.descriptor, from + begun.size(), size, blank))
+                    return error;
                 if (blank && size - from > most_blank) return EFBIG;
-                from = !blank ? size : ends_in_zero ? last : from;
+                is_torn &= blank && std::ranges::count(begun, 0) == std::ssize(begun);
+                from = !blank ? size : is_torn ? last : from;
                 goes_on = false;
                 break;
             }
             if (rest.size() < tr_rec_head::size || rest.size() < get(rest.data(), tr_rec_head::length)) break;
             const std::size_t length = get(rest.data(), tr_rec_head::length);
             last = std::exchange(from, from + length);
-            ends_in_zero = rest[length - 1] == 0;
+            is_torn = tr_is_torn(rest.first(length), last);
             rest = rest.subspan(length);
         }
     }
+    if (from == size && is_torn) from = last;
     if (from >= log_size_limit) return EFBIG;
     const std::size_t known = std::min<std::uint64_t>(from, sizeof block->first_head);
     if (const int error = read_exactly(file.descriptor, 0, {block->first_head, known})) return error;

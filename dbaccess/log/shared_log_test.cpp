@@ -242,10 +242,13 @@ TEST_F(log_trouble, the_operator_may_do_this_between_runs) {
         {"have a power cut: zeros for the last blocks, which began in the second BW",
          [] {
              fs::remove("log.lok");
-             fs::resize_file("log", 2 * tr_rec_head::size + 10);
+             const std::string left = file_text("log").substr(0, 2 * tr_rec_head::size + 10);
+             std::string start(512 - left.size(), '\0');
+             tr_fill_head(reinterpret_cast<std::uint8_t*>(start.data()), tr_rec_type::filler, start.size());
+             std::ofstream("log") << start << left;
              fs::resize_file("log", 9000);
          },
-         "BW CW CP CP CP BW CW "},
+         "CP BW CW CP CP CP BW CW "},
         {"have one that has kept the control file, which knows of more records",
          [] {
              std::fstream("log.lok", std::ios::in | std::ios::out).seekp(offsetof(control_block, boot))
@@ -253,7 +256,7 @@ TEST_F(log_trouble, the_operator_may_do_this_between_runs) {
              fs::resize_file("log", 2 * tr_rec_head::size);
              fs::resize_file("log", 3 * tr_rec_head::size);
          },
-         "BW CP BW CW "},
+         "BW CW CP BW CW "},
     };
     for (const auto& operator_ : cases) {
         SCOPED_TRACE(operator_.what);
@@ -264,6 +267,66 @@ TEST_F(log_trouble, the_operator_may_do_this_between_runs) {
         EXPECT_EQ(run_a_program(), 0);
         EXPECT_EQ(record_types("log"), operator_.records);
     }
+}
+
+// They begin with a page of the disk, so the records are pushed to where one begins at each of their bytes.
+TEST_F(log_trouble, the_zeros_of_a_power_cut_cost_only_the_record_in_which_they_begin) {
+    driver_file numbers{"inumbers", 20};  // whose records end in zeros
+    ASSERT_EQ(numbers.open(mode_create) | numbers.close() | fixed.open(mode_create) | fixed.close(), 0);
+    use_log("log");
+    const std::string one = "0001one" + std::string(13, '\0'), two = "0001second" + std::string(10, '\0');
+    ASSERT_EQ(numbers.open_for_changes() | numbers.write(one) | numbers.lock("0001") | numbers.rewrite(two),
+              0);
+    ASSERT_EQ(begin_work() | numbers.lock("0001") | numbers.rewrite(one) | commit_work(), 0);
+    ASSERT_EQ(begin_work() | numbers.lock("0001") | numbers.remove() | roll_back_work(), 0);
+    ASSERT_EQ(fixed.open_for_changes() | fixed.write(one), 0);
+    _trans_def.reset();
+    const std::string records = file_text("log");
+    ASSERT_EQ(record_types("log"), "FO IN UR BW UP CW BW DE RW SO TI ");
+
+    const scratch_directory fast{"/dev/shm"};
+    fs::current_path(fast.path);
+    std::uint8_t next[tr_rec_head::size];
+    tr_fill_head(next, tr_rec_type::end, sizeof next);
+    const auto length_at = [&](std::size_t at) {
+        return get(reinterpret_cast<const std::uint8_t*>(&records[at]), tr_rec_head::length);
+    };
+    const auto look = [&](std::size_t before_last, std::size_t last, std::size_t cut, bool is_old) {
+        const std::size_t size = last + length_at(last);
+        std::string found = records.substr(0, size);
+        if (is_old)  // it has no notes of zeros
+            for (std::size_t at = 0; at < size; at += length_at(at))
+                found[at + (found[at + 2] == 'T' && found[at + 3] == 'I' ? 15 : 12)] = '\0';
+        const std::string whole = found;
+        found.replace(cut, size - cut, size - cut, '\0');
+        std::size_t kept = size;
+        for (const std::size_t at : {last, before_last})
+            if (found.compare(at, length_at(at), whole, at, length_at(at)) != 0) kept = at;
+        std::vector<std::uint8_t> start(1024 - cut % 512);
+        tr_fill_head(start.data(), tr_rec_type::filler, start.size());
+        fs::remove("log.lok");
+        std::ofstream("log") << std::string(start.begin(), start.end()) << found;
+        for (int opening = 0; opening < 2; ++opening) {
+            shared_log log;
+            std::uint64_t end = 0;
+            ASSERT_EQ(log.open("log") | log.settle(end), 0);
+            if (is_old && cut < size)
+                EXPECT_LE(end, start.size() + kept);
+            else
+                EXPECT_EQ(end, start.size() + kept);
+            if (opening == 0) continue;
+            ASSERT_EQ(log.own() | log.append(next), 0);
+            log.disown();
+        }
+        EXPECT_TRUE(record_types("log").ends_with("EN ")) << record_types("log");
+    };
+    for (std::size_t before = 0, last = length_at(0); last < records.size() && !HasFailure();
+         before = std::exchange(last, last + length_at(last)))
+        for (const bool is_old : {false, true})
+            for (std::size_t cut = (is_old ? last : before) + 1; cut <= last + length_at(last); ++cut) {
+                SCOPED_TRACE(record_types("log") + std::to_string(cut - before) + (is_old ? " old" : ""));
+                look(before, last, cut, is_old);
+            }
 }
 
 TEST_F(log_trouble, a_mirror_empties_its_log_and_goes_on_within_one_tick_of_the_clock) {

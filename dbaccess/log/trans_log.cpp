@@ -1,6 +1,8 @@
 // Puts the log's records together, and writes those that tell of no change.
 #include "dbaccess/log/trans_log.h"
 
+#include <algorithm>
+
 #include "dbaccess/drivers/drivers.h"
 #include "dbaccess/log/log_writer.h"
 
@@ -34,6 +36,47 @@ bool tr_is_sound_head(const std::uint8_t* head) {
     return fields != 0 && length >= fields && length <= tr_max_record;
 }
 
+// 0: it has no room for the note.
+static std::size_t place_of_note(const_bytes record) {
+    switch (static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type))) {
+        case tr_rec_type::roll_back:
+        case tr_rec_type::filler: return 0;
+        case tr_rec_type::insert_text:
+        case tr_rec_type::update_text: return tr_rec_head::previous_high.at;  // they are never chained
+        default: return tr_rec_head::zeros.at;
+    }
+}
+
+static std::size_t zeros_at_end(const_bytes record) {
+    const auto last =
+        std::find_if(record.rbegin(), record.rend(), [](std::uint8_t byte) { return byte != 0; });
+    return static_cast<std::size_t>(last - record.rbegin());
+}
+
+static std::uint8_t note_of_zeros(const_bytes behind_note) {
+    return static_cast<std::uint8_t>(1 + zeros_at_end(behind_note) % 255);
+}
+
+void tr_note_zeros(byte_span record) {
+    if (const std::size_t note = place_of_note(record))
+        record[note] = note_of_zeros(record.subspan(note + 1));
+}
+
+// Without a note, one that ends in zeros from a sector's start on can't be told from a torn one. It counts as
+// torn, which is reported: that is better than to write false values into the data without a word.
+bool tr_is_torn(const_bytes record, std::uint64_t offset) {
+    constexpr std::uint64_t sector = 512;
+    if (record.back() != 0) return false;
+    const std::size_t note = place_of_note(record);
+    if (note != 0 && record[note] != 0) return record[note] != note_of_zeros(record.subspan(note + 1));
+    const auto type = static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type));
+    if (type == tr_rec_type::filler && get(record.data(), tr_rec_head::by_recovery) == 0) return false;
+    const bool ends_in_writer = type == tr_rec_type::begin || type == tr_rec_type::commit;
+    const std::uint64_t told_end = offset + (ends_in_writer ? tr_rec_head::previous_high.at : record.size());
+    const std::uint64_t zeros_from = offset + record.size() - zeros_at_end(record);
+    return (zeros_from + sector - 1) / sector * sector < told_end;
+}
+
 int tr_put_keyparts(std::uint8_t* to, const is_key_desc& key) {
     int sum = 0;
     for (int i = 0; i < key.parts; ++i, to += tr_part::size) {
@@ -43,6 +86,14 @@ int tr_put_keyparts(std::uint8_t* to, const is_key_desc& key) {
         sum += key.part[i].length;
     }
     return sum;
+}
+
+void tr_records::note_zeros() {
+    for (byte_span rest = bytes; !rest.empty();) {
+        const std::size_t length = get(rest.data(), tr_rec_head::length);
+        tr_note_zeros(rest.first(length));
+        rest = rest.subspan(length);
+    }
 }
 
 void tr_records::add_open(int handle, std::string_view path, char file_type) {

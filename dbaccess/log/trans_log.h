@@ -29,6 +29,7 @@ struct tr_rec_head {
     static constexpr be32_at time{8};
     static constexpr byte_at by_recovery{12};  // 1 in an RW or CP that is not the writer's own; see below
     static constexpr byte_at place_high{12};   // in changes of files without numbers: of 40 bits
+    static constexpr byte_at zeros{12};        // in all others: see tr_note_zeros
     static constexpr be16_at pid_high{13};
     static constexpr byte_at previous_high{
         15};  // offset of the transaction's record before this one, 40 bits
@@ -165,6 +166,11 @@ inline void tr_put_offset(std::uint8_t* head, std::uint64_t offset) {
     put(head, tr_rec_head::previous, static_cast<std::uint32_t>(offset));
 }
 bool tr_is_sound_head(const std::uint8_t* head);  // can a record begin like this?
+// A power cut can leave zeros in place of a record's end. So each record notes in how many it ends by itself,
+// where it has room for that. Older logs have 0 there, and older programs pass over it.
+void tr_note_zeros(byte_span record);
+// Whether this record, behind which the log has nothing but zeros, has lost its end to them.
+bool tr_is_torn(const_bytes record, std::uint64_t offset);
 // The head of a record that this process writes now, outside any transaction.
 void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length);
 // Packs the parts of a key behind each other and returns the sum of their lengths.

@@ -104,7 +104,10 @@ class log_run {
                 find_orphans();
                 follow_news();
             }
-            if (torn) report_damage({end});
+            if (torn) {
+                report_damage({end});
+                report_lost_change();
+            }
             may_append = !torn || end > 0;
             return true;
         } catch (const log_damage& damage) {
@@ -112,6 +115,28 @@ class log_run {
             find_orphans();
             return follower.redo || damage.at_end;
         }
+    }
+
+    // The torn record's change can stand in its file, where nothing undoes it, and a restore lacks it.
+    void report_lost_change() {
+        std::vector<std::uint8_t> bytes(tr_max_record);
+        const std::int64_t count = read_at(log.descriptor(), static_cast<std::int64_t>(end), bytes);
+        if (count <= tr_image_record::image) return;
+        const std::size_t length = get(bytes.data(), tr_rec_head::length);
+        bytes.resize(std::min(length, static_cast<std::size_t>(count)));
+        if (bytes.size() <= tr_image_record::image) return;
+        const log_record record{end, bytes};
+        using enum tr_rec_type;
+        const bool indexed =
+            std::ranges::count(std::array{insert, remove, update, update_alone}, record.type());
+        const const_bytes image = record.bytes.subspan(tr_image_record::image);
+        const bool has_number = std::ranges::count(image, 0) != std::ssize(image);  // as a whole
+        const auto writer = follower.sessions.find({record.pid(), record.uid()});
+        if (!indexed || !has_number || writer == follower.sessions.end()) return;
+        const auto file = writer->second.files.find({record.handle(), file_kind::indexed});
+        if (file == writer->second.files.end()) return;
+        log_error(text_format("Lost with the log's end: a change of record %d in '%s'", record.number(),
+                              file->second.file->path.c_str()));
     }
 
     // Programs may have opened there what they have changed later.
@@ -318,7 +343,8 @@ class log_run {
         return may_append = error == 0;
     }
 
-    bool append(const tr_records& records) {
+    bool append(tr_records records) {
+        records.note_zeros();
         return change_log([&] {
             const int error = log.append(records.bytes);
             end = log.end();
@@ -331,6 +357,7 @@ class log_run {
         if (left_open) return;
         tr_records mark;
         mark.add(tr_rec_type::end, tr_rec_head::size);
+        mark.note_zeros();
         const bool wanted = follower.records > 0 && !follower.ended;
         change_log([&] { return wanted && !others_write ? log.append(mark.bytes) : 0; });
     }

@@ -73,6 +73,7 @@ struct told_log : logged_firm {
             if (chained || type == "BW") newest[word[0]] = {all.last, all.bytes.size() - all.last};
             if (type == "CW" || type == "RW") newest.erase(word[0]);
         }
+        all.note_zeros();
         put_log({all.bytes.begin(), all.bytes.end()});
     }
     // With a dead session that leads to it.
@@ -325,6 +326,14 @@ TEST_F(told_log, only_a_torn_end_is_mended) {
     EXPECT_HOLDS(output, "An unrecoverable error in the transaction log file was encountered");
     EXPECT_EQ(record_types(log), "FO BW IN RW EN ");
     EXPECT_EQ(found().size(), 0u);
+
+    write_log("1FO 1BW 1UP1:a1:a2");
+    std::string zeroed = file_text(log);
+    zeroed.back() = '\0';
+    put_log(zeroed);
+    EXPECT_EQ(run("zorroll -c; s=$?; cat $TALVEN/zorroll.log; exit $s"), 1);
+    EXPECT_HOLDS(output, "Lost with the log's end: a change of record 1 in '" + data + "/ifile'");
+    EXPECT_EQ(record_types(log), "FO BW RW EN ");
 }
 
 TEST_F(told_log, no_damage_crashes_a_run) {
