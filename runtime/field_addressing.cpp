@@ -97,31 +97,13 @@ static void copy_element(op_link field, op_link object) {
     }
 }
 
-namespace {
-
-// An UPDATE that was refused, until its object is used again.
-struct refused_update {
-    const object_info* object = nullptr;
-    std::uint32_t at = 0;                // io_sequence
-    std::vector<std::uint8_t> record{};  // as the program has read it
-};
-
-}  // namespace
-static refused_update refused;
-
-void note_refused_fields(object_info& object, op_link fields, std::vector<std::uint8_t> record) {
-    if (!row_keeper::notes_assignments()) return;
-    note_stored_fields(object, fields);
-    refused = {.object = &object, .at = io_sequence, .record = std::move(record)};
-}
-
 // The value that was refused is set back.
 static bool is_set_back(const std::uint8_t* place, op_link link) {
-    if (refused.at != io_sequence || refused.record.empty()) return false;
-    const object_layout& layout = refused.object->layout;
-    return std::ranges::any_of(layout.fields, [&](const object_field& field) {
-        return field.field == link && storage(field.field, layout.link) == place &&
-               std::equal(place, place + field.width(), refused.record.data() + field.offset);
+    const auto& [object, at, record] = last_refused;
+    if (at != io_sequence || record.empty() || object->program != &prg->db) return false;
+    return std::ranges::any_of(object->layout.fields, [&](const object_field& field) {
+        return field.field == link && storage(field.field, object->layout.link) == place &&
+               std::equal(place, place + field.width(), record.data() + field.offset);
     });
 }
 
@@ -129,9 +111,9 @@ void join_field(op_link field, op_link object) {
     copy_element(field, object);
     if (!row_keeper::notes_assignments()) return;
     const std::uint8_t* const place = storage(field, object);
-    if (is_set_back(place, field)) return row_keeper::note_stored(*refused.object, {place});
     const auto size = static_cast<std::size_t>(element_size(field));
     row_keeper::note_assigned(place + size * static_cast<std::size_t>(curr_sub), size);
+    if (is_set_back(place, field)) row_keeper::note_stored(*last_refused.object, {place}, true);
 }
 
 std::vector<std::uint8_t> bytes_of(op_link field, op_link object) {
@@ -145,19 +127,30 @@ void join_entered(op_link field, op_link object, const std::vector<std::uint8_t>
 }
 
 template <typename Stored>
-static void note_stored(const object_info& object, Stored is_stored) {
+static void note_stored(const object_info& object, Stored is_stored, bool was_refused = false) {
     if (!row_keeper::notes_assignments()) return;
     std::vector<const std::uint8_t*> places;
     for (const object_field& field : object.layout.fields)
         if (is_stored(field)) places.push_back(storage(field.field, object.layout.link));
-    row_keeper::note_stored(object, places);
+    row_keeper::note_stored(object, places, was_refused);
+}
+
+static void note_listed(object_info& object, op_link fields, bool was_refused) {
+    const field_choice* const listed = fields != 0 ? &chosen_fields(object, fields) : object.selected;
+    const auto is_listed = [&](const object_field& field) {
+        return !listed || std::ranges::count(listed->fields, field.field, &listed_field::field) != 0;
+    };
+    note_stored(object, is_listed, was_refused);
 }
 
 void note_stored_fields(object_info& object, op_link fields) {
-    const field_choice* const listed = fields != 0 ? &chosen_fields(object, fields) : object.selected;
-    note_stored(object, [&](const object_field& field) {
-        return !listed || std::ranges::count(listed->fields, field.field, &listed_field::field) != 0;
-    });
+    note_listed(object, fields, false);
+}
+
+void note_refused_fields(object_info& object, op_link fields, std::vector<std::uint8_t> record) {
+    if (!row_keeper::notes_assignments()) return;
+    note_listed(object, fields, true);
+    last_refused = {.object = &object, .at = io_sequence, .record = std::move(record)};
 }
 
 void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,

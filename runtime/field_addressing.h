@@ -33,6 +33,14 @@ std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element);
 // Where a field stands in a routine's locals.
 std::uint8_t* local_storage(scr_frame& frame, op_link field);
 
+// It counts until a record is used again.
+struct refused_update {
+    const object_info* object = nullptr;
+    std::uint32_t at = 0;                // io_sequence
+    std::vector<std::uint8_t> record{};  // as the program has read it
+};
+inline refused_update last_refused;
+
 // The element `curr_sub` was assigned: brings the other records that hold the field up to date. The loops
 // around learn that it stays.
 void join_field(op_link field, op_link object);
@@ -45,8 +53,8 @@ void note_stored_fields(object_info& object, op_link fields);
 // The same where a screen has changed the record: what it has left alone, a loop may have assigned.
 void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,
                          std::span<const std::uint8_t> now);
-// The same where the file has refused them: they are that record's all the same, and so is what sets them
-// back.
+// The same where the file has refused them: loops that show another record have their own values again also
+// behind what sets these back, and to those that show this one nothing has happened.
 void note_refused_fields(object_info& object, op_link fields, std::vector<std::uint8_t> record);
 // Appends where a value of the field goes: its storage, and its copies in other records.
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);

@@ -132,10 +132,11 @@ row_keeper::likeness row_keeper::compare(const object_info& object) const {
     return likeness::other;
 }
 
-void row_keeper::note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places) {
+void row_keeper::note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places,
+                             bool was_refused) {
     for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer) {
         const likeness record = keeper->any_read ? keeper->compare(object) : likeness::unknown;
-        if (record == likeness::unknown) continue;
+        if (record == likeness::unknown || (was_refused && record == likeness::same)) continue;
         for (std::size_t i = 0; i < keeper->kept.size(); ++i) {
             auto& [value, before] = keeper->kept[i];
             if (before.empty() && value.empty()) continue;

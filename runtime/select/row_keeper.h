@@ -84,8 +84,10 @@ class row_keeper {
     static void note_entered(const std::uint8_t* place, const std::vector<std::uint8_t>& before);
     // Behind an assignment to a field, or to an element of it.
     static void note_assigned(const std::uint8_t* place, std::size_t size);
-    // Behind an UPDATE, or a screen's, that has stored these fields in the object's record.
-    static void note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places);
+    // Behind an UPDATE, or a screen's, that has stored these fields in the object's record. One that was
+    // refused changes nothing for the loops that show this record.
+    static void note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places,
+                            bool was_refused = false);
 
     // A saved record comes back with what was known of its fields: whether they held the row's values, others
     // that the program had assigned, or another record's. In a later row it counts as assigned.
