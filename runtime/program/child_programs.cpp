@@ -9,10 +9,12 @@
 #include "dbaccess/running_loops.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/values/value_stack.h"
 #include "runtime/debugger/debugger.h"
+#include "runtime/field_addressing.h"
 #include "runtime/function_hooks.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/command_words.h"
@@ -61,6 +63,7 @@ class caller_state {
     std::unique_ptr<mail_pointer> mail;
     std::unique_ptr<trans_def> transaction;
     std::int32_t log_serial = 0;
+    const scoped_value<refused_update> refused{last_refused, {}};
 };
 
 }  // namespace
