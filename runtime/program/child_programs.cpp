@@ -25,6 +25,7 @@
 #include "runtime/program/table_loader.h"
 #include "runtime/program/working_directory.h"
 #include "runtime/screens/routine_windows.h"
+#include "runtime/screens/steps/step_record.h"
 #include "runtime/statements/statements.h"
 #include "spool/mail/mail.h"
 #include "spool/spool.h"
@@ -63,6 +64,7 @@ class caller_state {
     std::unique_ptr<mail_pointer> mail;
     std::unique_ptr<trans_def> transaction;
     std::int32_t log_serial = 0;
+    const scoped_value<step_record*> step{running_step, nullptr};  // it doesn't call the child's screens
     const scoped_value<refused_update> refused{last_refused, {}};
 };
 

@@ -1875,6 +1875,25 @@ TEST(modes, work_on_the_callers_record_in_whatever_order_their_screen_has_its_ro
     }
 }
 
+// It has fields of its own, so that screen means no record there.
+TEST(modes, work_off_the_rows_in_a_program_that_a_screen_calls) {
+    customers shop(2, R"(
+        MODE settle PROMPT "Settle" CURRENT PERFORM settling
+        SCREEN main PRIMARY cust ALLOW search settle
+        DETAIL ACCEPT code @ 2,10 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN
+        PROCEDURE settling CALL "bills" END-PROCEDURE)");
+    shop.compile("bills", customer_file + R"(
+        MODE pay PROMPT "Pay" CURRENT PERFORM paid
+        PROCEDURE main DO bill pay DO bill pay END-PROCEDURE
+        SCREEN bill SELECT * FROM cust WHERE credit = 5 DETAIL ACCEPT code @ 4,10 CONFIRM AUTO END-CONFIRM END-SCREEN
+        PROCEDURE paid SET credit = 0 UPDATE cust MESSAGE "Paid " str(code) END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "", "Settle");
+    expect_message(user, down + "s", "Paid 10");
+    expect_message(user, "", "Paid 20");
+    leave(user);
+}
+
 TEST(modes, correct_no_neighbour_on_a_second_page_with_a_file_of_its_own) {
     const std::string file = R"(FIELD street PIC X(8)
         OBJECT streets TYPE INDEXED FILE "streets" RECORD code street END-RECORD KEY code UNIQUE )";
