@@ -31,8 +31,7 @@ inline sel_item* obj_item_for_field(const sel_object& object, std::uint32_t fiel
     const auto found = std::ranges::find(object.items, field, [](auto* item) { return item->field.field; });
     return found == object.items.end() ? nullptr : *found;
 }
-inline void put_into_row(const sel_state& select, sel_object& object) {
-    const std::uint8_t* const record = object.cursor.record();
+inline void put_into_row(const sel_state& select, const sel_object& object, const std::uint8_t* record) {
     for (const sel_copy& copy : object.copies)
         std::memcpy(select.row + copy.to, record + copy.from, copy.length);
 }

@@ -31,7 +31,7 @@ static bool take_record(sel_state& select, sel_object& object) {
     for (const sel_item* const item : object.filters)
         if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges))
             return false;
-    put_into_row(select, object);
+    put_into_row(select, object, record);
     return joins_hold(select, object);
 }
 
@@ -233,9 +233,7 @@ bool sel_re_validate(sel_state* select, bool claim) {
 bool sel_renew_record(sel_state* select, const object_info& of, const std::uint8_t* record) {
     const std::vector<std::uint8_t> before = select->joined_row;
     for (const sel_object* const object : select->objects)
-        if (object->info == &of)
-            for (const sel_copy& copy : object->copies)
-                std::memcpy(select->row + copy.to, record + copy.from, copy.length);
+        if (object->info == &of) put_into_row(*select, *object, record);
     const auto is_joined = [&](const sel_object* each) {
         return each->is_null || joins_hold(*select, *each);
     };

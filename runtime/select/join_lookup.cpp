@@ -46,7 +46,7 @@ void join_lookup::hold(sel_state& select, sel_object& object, bool forwards) {
         std::uint8_t* to = std::ranges::copy(object.info->rowid, record.data()).out;
         for (const sel_item* const item : items)
             to = std::copy_n(object.cursor.record() + item->field.offset, item->field.size, to);
-        put_into_row(select, object);
+        put_into_row(select, object, object.cursor.record());
         if (!put_own_values(object.value_joins, value_of, to) || !known->add(record.data())) known.reset();
     }
     if (known && iserrno == ISERR_END && is_good(object, forwards))
