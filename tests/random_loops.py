@@ -231,6 +231,8 @@ class Model:
         of.locked &= self.before is not None and self.records.get(of.current) == of.known
         if record is None or self.find(record["k"]) not in (None, of.current):
             self.printed.append("no update")
+            if self.has_current(of):
+                self.store_elsewhere(of.current)
             return
         rows = [loop for loop in of.loops if self.is_row(loop, of.current)]
         if record["g"] != self.records[of.current]["g"]:

@@ -133,12 +133,13 @@ static const std::uint8_t* insert_statement(const std::uint8_t* op) {
 static const std::uint8_t* update_statement(const std::uint8_t* op) {
     io_op_description = "UPDATE";
     const op_link object = get(op, op_update_operands::object), fields = get(op, op_update_operands::fields);
-    std::vector<std::uint8_t> before;
-    if (row_keeper::notes_assignments()) before = as_last_seen(object_at(object));
+    std::vector<std::uint8_t> before;  // none where it has no record, whose the values could be
+    if (row_keeper::notes_assignments() && !rowid_is_null(record_place_of(object_at(object)).rowid))
+        before = as_last_seen(object_at(object));
     const int result = sel_update(object, fields, update_strict | get(op, op_update_operands::flags));
     if (result == 0)
         note_stored_fields(object_at(object), fields);
-    else
+    else if (!before.empty())
         note_refused_fields(object_at(object), fields, std::move(before));
     return change_result(op, result, "UPDATE", object, get(op, op_update_operands::error_codes));
 }
