@@ -46,7 +46,8 @@ class office {
   public:
     office(const firm& a_firm, const language_site& a_language) : site(a_firm), language(a_language) {
         site.run(
-            "cd .. && rm -f data/custs* data/reports/* programs/firm* lib/formtype && install -m 666 /dev/null paper && "
+            "cd .. && rm -f data/custs* data/reports/* programs/firm* lib/formtype && install -m 666 "
+            "/dev/null paper && "
             "printf " +
             std::string(1, language.mode) + R"( | dd of=lib/zorctrl bs=1 seek=232 conv=notrunc 2> /dev/null
                  printf 'lp, dev=/dev/null\nforms, dev=%s/paper\n' $TALVEN > lib/printers)");
