@@ -1841,6 +1841,24 @@ TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
     }
 }
 
+TEST(modes, work_on_the_record_that_a_program_names_and_leave_it_in_the_fields) {
+    const std::string by_code = "PRIMARY cust";
+    const struct {
+        std::string screen, named, mode, left;
+    } cases[] = {{by_code, "GET cust KEY IS 40 SET code = 20", "remove", "20town20"}};
+    for (const auto& [screen, named, mode, left] : cases) {
+        SCOPED_TRACE(screen + named + mode);
+        const customers shop(4, "PROCEDURE main " + named + " DO card " + mode +
+                                    " MESSAGE concat(str(code), town) END-PROCEDURE SCREEN card " + screen +
+                                    " DETAIL DISPLAY town @ 4,9 CONFIRM AUTO END-CONFIRM END-SCREEN");
+        terminal user = shop.start();
+        const bool removes = mode == "remove";
+        if (removes) press(user, "", question);
+        expect_message(user, removes ? "y\r" : "", left);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    }
+}
+
 TEST(modes, work_on_the_callers_record_in_whatever_order_their_screen_has_its_rows) {
     const std::string sorted = "SELECT * FROM pets ORDER BY town", own = "PRIMARY pets",
                       others = "SELECT * FROM all-pets WHERE pet <> 3 ORDER BY town, pet";

@@ -189,12 +189,12 @@ static void show_first_row(op_link routine, bool may_be_next) {
 }
 
 // What the user has stored may be none of the list's rows any more. This then stands on a neighbour, which is
-// nothing to the caller.
+// nothing to the caller. Behind a removal the object may stand where it was: nothing was read then.
 static void leave_to_caller(const seen_record& stored) {
     object_info* const object = stored.place.object;
     if (!object || !scr->selection || rowid_is_null(stored.place.rowid) ||
         object->count.deletes != stored.place.used.deletes || object->roll_backs != stored.place.roll_backs ||
-        record_place_of(*object).rowid == stored.place.rowid ||
+        record_place_of(*object).rowid == stored.place.rowid || is_still_at(stored.place, false) ||
         !return_to(stored.place, stored.values, false))
         return;
     put_into_fields(*object, {altrec.begin(), altrec.begin() + object->layout.record_size});
