@@ -113,7 +113,7 @@ void join_field(op_link field, op_link object) {
     const std::uint8_t* const place = storage(field, object);
     const auto size = static_cast<std::size_t>(element_size(field));
     row_keeper::note_assigned(place + size * static_cast<std::size_t>(curr_sub), size);
-    if (is_set_back(place, field)) row_keeper::note_stored(*last_refused.object, {place}, true);
+    if (is_set_back(place, field)) row_keeper::note_stored(*last_refused.object, {{place, true}}, true);
 }
 
 std::vector<std::uint8_t> bytes_of(op_link field, op_link object) {
@@ -126,40 +126,42 @@ void join_entered(op_link field, op_link object, const std::vector<std::uint8_t>
     row_keeper::note_entered(storage(field, object), before);
 }
 
-template <typename Stored>
-static void note_stored(const object_info& object, Stored is_stored, bool was_refused = false) {
+static bool is_in_both(const object_field& field, std::span<const std::uint8_t> a,
+                       std::span<const std::uint8_t> b) {
+    return std::ranges::equal(a.subspan(field.offset, field.width()), b.subspan(field.offset, field.width()));
+}
+
+static void note_listed(object_info& object, op_link fields, std::span<const std::uint8_t> before,
+                        bool was_refused) {
     if (!row_keeper::notes_assignments()) return;
-    std::vector<const std::uint8_t*> places;
-    for (const object_field& field : object.layout.fields)
-        if (is_stored(field)) places.push_back(storage(field.field, object.layout.link));
-    row_keeper::note_stored(object, places, was_refused);
-}
-
-static void note_listed(object_info& object, op_link fields, bool was_refused) {
     const field_choice* const listed = fields != 0 ? &chosen_fields(object, fields) : object.selected;
-    const auto is_listed = [&](const object_field& field) {
-        return !listed || std::ranges::count(listed->fields, field.field, &listed_field::field) != 0;
-    };
-    note_stored(object, is_listed, was_refused);
+    const std::span now(object.record(), static_cast<std::size_t>(object.layout.record_size));
+    std::vector<stored_field> stored;
+    for (const object_field& field : object.layout.fields)
+        if (!listed || std::ranges::count(listed->fields, field.field, &listed_field::field) != 0)
+            stored.push_back({.place = storage(field.field, object.layout.link),
+                              .is_changed = before.empty() || !is_in_both(field, before, now)});
+    row_keeper::note_stored(object, stored, was_refused);
 }
 
-void note_stored_fields(object_info& object, op_link fields) {
-    note_listed(object, fields, false);
+void note_stored_fields(object_info& object, op_link fields, std::span<const std::uint8_t> before) {
+    note_listed(object, fields, before, false);
 }
 
 void note_refused_fields(object_info& object, op_link fields, std::vector<std::uint8_t> record) {
     if (!row_keeper::notes_assignments()) return;
-    note_listed(object, fields, true);
+    note_listed(object, fields, record, true);
     last_refused = {.object = &object, .at = io_sequence, .record = std::move(record)};
 }
 
 void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,
                          std::span<const std::uint8_t> now) {
-    if (before.size() != now.size()) return;
-    note_stored(object, [&](const object_field& field) {
-        const auto of = [&](auto record) { return record.subspan(field.offset, field.width()); };
-        return !std::ranges::equal(of(before), of(now));
-    });
+    if (before.size() != now.size() || !row_keeper::notes_assignments()) return;
+    std::vector<stored_field> changed;
+    for (const object_field& field : object.layout.fields)
+        if (!is_in_both(field, before, now))
+            changed.push_back({.place = storage(field.field, object.layout.link), .is_changed = true});
+    row_keeper::note_stored(object, changed);
 }
 
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places) {

@@ -48,8 +48,9 @@ void join_field(op_link field, op_link object);
 void join_entered(op_link field, op_link object, const std::vector<std::uint8_t>& before);
 std::vector<std::uint8_t> bytes_of(op_link field, op_link object);
 // The program has stored its fields in the object's record, or those of the list. In the next section, loops
-// around it that show this record go on with these, and others have their own values again.
-void note_stored_fields(object_info& object, op_link fields);
+// around it that show this record go on with these, and others have their own values again. `before` is the
+// record as the program has last seen it.
+void note_stored_fields(object_info& object, op_link fields, std::span<const std::uint8_t> before);
 // The same where a screen has changed the record: what it has left alone, a loop may have assigned.
 void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,
                          std::span<const std::uint8_t> now);

@@ -126,24 +126,29 @@ row_keeper::likeness row_keeper::compare(const object_info& object) const {
                                                              : likeness::other;
         if (found == likeness::other) continue;
         // Without a lock, an UPDATE of the loop's own object compares with what that has read.
-        const bool is_up_to_date = shown.object == &object || shown.object->lock_state != 0;
+        const bool is_up_to_date =
+            shown.object == &object || shown.was_locked || shown.object->lock_state != 0;
         return is_up_to_date ? found : likeness::unknown;
     }
     return likeness::other;
 }
 
-void row_keeper::note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places,
+void row_keeper::note_stored(const object_info& object, const std::vector<stored_field>& fields,
                              bool was_refused) {
     for (row_keeper* keeper = innermost; keeper; keeper = keeper->outer) {
         const likeness record = keeper->any_read ? keeper->compare(object) : likeness::unknown;
         if (record == likeness::unknown || (was_refused && record == likeness::same)) continue;
+        // The loop's own object has read the record anew, and with it what others have stored there.
+        const bool is_own = std::ranges::count(keeper->records, &object, &row_record::object) != 0;
         for (std::size_t i = 0; i < keeper->kept.size(); ++i) {
             auto& [value, before] = keeper->kept[i];
             if (before.empty() && value.empty()) continue;
-            if (std::ranges::count(places, own_place(keeper->row->fields[i])) == 0) continue;
+            const auto stored =
+                std::ranges::find(fields, own_place(keeper->row->fields[i]), &stored_field::place);
+            if (stored == fields.end()) continue;
             if (record == likeness::other) {
                 if (!before.empty()) value = before;
-            } else {
+            } else if (stored->is_changed || is_own) {
                 value.clear();
                 before.clear();
             }

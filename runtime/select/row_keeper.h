@@ -36,6 +36,13 @@ using row_values = std::vector<kept_field>;
 struct row_record {
     const object_info* object;
     row_id rowid;
+    bool was_locked = false;  // by its loop, which may have gone on by now
+};
+
+// Of a record that was stored. What wasn't changed there may be older than what a loop has assigned.
+struct stored_field {
+    const std::uint8_t* place;
+    bool is_changed;
 };
 
 // What is known of the fields of all loops when a program saves a record.
@@ -86,7 +93,7 @@ class row_keeper {
     static void note_assigned(const std::uint8_t* place, std::size_t size);
     // Behind an UPDATE, or a screen's, that has stored these fields in the object's record. One that was
     // refused changes nothing for the loops that show this record.
-    static void note_stored(const object_info& object, const std::vector<const std::uint8_t*>& places,
+    static void note_stored(const object_info& object, const std::vector<stored_field>& fields,
                             bool was_refused = false);
 
     // A saved record comes back with what was known of its fields: whether they held the row's values, others

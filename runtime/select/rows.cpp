@@ -147,7 +147,9 @@ std::vector<row_record> sel_row_records(const sel_state* select) {
     std::vector<row_record> records;
     const bool is_known = !select->has(sel_of_screen | sel_grouped | sel_union);
     for (const sel_object* const object : select->objects)
-        records.push_back({object->info, is_known ? object->loop.shown : row_id{}});
+        records.push_back({.object = object->info,
+                           .rowid = is_known ? object->loop.shown : row_id{},
+                           .was_locked = is_known && object->info->lock_state != 0});
     const std::uint8_t* identifier = select->row;
     for (row_record& record : std::span(records).first(select->identified)) {
         std::copy_n(identifier, rowid_length, record.rowid.begin());

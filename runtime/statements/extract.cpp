@@ -228,7 +228,7 @@ static walk_stop process_record(extraction& run) {
         if (!ended.empty() && !stand_on_record(run)) return walk_ended;
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
-    run.keeper.show_records({{&run.object, run.loop.shown}});
+    run.keeper.show_records({{&run.object, run.loop.shown, run.object.lock_state != 0}});
     run.keeper.show_row([&] { run.put_record(run.read); });
     const walk_stop result = run_sections(run, run.groups.take_begun(first));
     std::memcpy(run.processed, run.read, run.size());

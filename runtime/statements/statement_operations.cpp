@@ -138,7 +138,7 @@ static const std::uint8_t* update_statement(const std::uint8_t* op) {
         before = as_last_seen(object_at(object));
     const int result = sel_update(object, fields, update_strict | get(op, op_update_operands::flags));
     if (result == 0)
-        note_stored_fields(object_at(object), fields);
+        note_stored_fields(object_at(object), fields, before);
     else if (!before.empty())
         note_refused_fields(object_at(object), fields, std::move(before));
     return change_result(op, result, "UPDATE", object, get(op, op_update_operands::error_codes));
