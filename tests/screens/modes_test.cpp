@@ -1842,10 +1842,13 @@ TEST(modes, take_no_neighbour_for_the_record_that_the_caller_means) {
 }
 
 TEST(modes, work_on_the_record_that_a_program_names_and_leave_it_in_the_fields) {
-    const std::string by_code = "PRIMARY cust";
+    const std::string by_code = "PRIMARY cust", sorted = "SELECT * FROM cust ORDER BY town";
     const struct {
         std::string screen, named, mode, left;
-    } cases[] = {{by_code, "GET cust KEY IS 40 SET code = 20", "remove", "20town20"}};
+    } cases[] = {{by_code, "GET cust KEY IS 40 SET code = 20", "remove", "20town20"},
+                 {sorted, "SET code = 30", "correct", "30town30"},
+                 {sorted, "GET cust KEY IS 30 SET town = 'town10'", "correct", "30town30"},
+                 {sorted, "GET cust KEY IS 10 SET code = 30", "remove", "30town30"}};
     for (const auto& [screen, named, mode, left] : cases) {
         SCOPED_TRACE(screen + named + mode);
         const customers shop(4, "PROCEDURE main " + named + " DO card " + mode +

@@ -123,6 +123,25 @@ static const seen_record* record_around() {
     return nullptr;
 }
 
+// In a SELECT's own order, a field that the program has changed or hasn't read would name another record.
+static bool find_by_first_key(op_link routine, object_info& object) {
+    const auto& keys = object.layout.keys;
+    if (starts_at_key(routine) || scr->selection->objects.size() != 1 || keys.empty() ||
+        !(keys.front().flags & key_rec::unique))
+        return false;
+    const auto is_given = [&](const object_key_part& part) {
+        return !is_empty(object, field_in(object, part.field));
+    };
+    if (std::ranges::none_of(keys.front().parts, is_given)) return false;
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    std::copy_n(object.record(), size, altrec.begin());
+    if (open_lookup(object) != 0 || lookup(object, {.number = keys.front().number}) != 0) return false;
+    const std::vector<std::uint8_t> record(altrec.begin(), altrec.begin() + size);
+    if (!sel_qualifies(scr->selection, record.data())) return false;
+    put_into_fields(object, record);
+    return sel_find_key(scr->selection) == 0;
+}
+
 // Who only looks can be shown the next record where none has the key in the fields. A mode that works on a
 // record takes none but that which the caller has named: not another one with the same name, either, while
 // the fields hold the caller's own. Only a correction also starts at the first one with the parts of the key
@@ -133,6 +152,7 @@ static void go_to_named_record(op_link routine, int mode_flags, int call_flags) 
     const bool has_one = object && !has_no_record(*object);
     if (has_one && (call_flags & do_flags::same) && !(mode_flags & mode_rec::duplicate))
         name_record_of_first_page(*object);
+    if (object && !(call_flags & do_flags::same) && find_by_first_key(routine, *object)) return;
     const seen_record* const around = object ? record_around() : nullptr;
     const std::vector<std::uint8_t> of_caller = around ? around->values : std::vector<std::uint8_t>();
     const bool is_callers = !of_caller.empty() && same_key(*object, 1, object->record(), of_caller.data());
