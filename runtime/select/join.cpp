@@ -230,16 +230,28 @@ bool sel_re_validate(sel_state* select, bool claim) {
     return true;
 }
 
-bool sel_renew_record(sel_state* select, const object_info& of, const std::uint8_t* record) {
+bool sel_renew_records(sel_state* select, std::span<const renewed_record> records) {
     const std::vector<std::uint8_t> before = select->joined_row;
-    for (const sel_object* const object : select->objects)
-        if (object->info == &of) put_into_row(*select, *object, record);
-    const auto is_joined = [&](const sel_object* each) {
-        return each->is_null || joins_hold(*select, *each);
+    const auto found = [&](const sel_object* object) {
+        return std::ranges::find(records, object->info, &renewed_record::object);
     };
-    if (std::ranges::all_of(select->objects, is_joined)) return true;
-    std::ranges::copy(before, select->joined_row.begin());
-    return false;
+    for (std::size_t i = 0; i < select->objects.size(); ++i) {
+        const sel_object& object = *select->objects[i];
+        const auto renewed = found(&object);
+        if (renewed == records.end()) continue;
+        if (i < select->identified) std::ranges::copy(renewed->rowid, select->row + i * rowid_length);
+        put_into_row(*select, object, renewed->record);
+    }
+    const auto is_joined = [&](const sel_object* each) {
+        return (each->is_null && found(each) == records.end()) || joins_hold(*select, *each);
+    };
+    if (!std::ranges::all_of(select->objects, is_joined)) {
+        std::ranges::copy(before, select->joined_row.begin());
+        return false;
+    }
+    for (sel_object* const object : select->objects)
+        if (found(object) != records.end()) object->is_null = false;
+    return true;
 }
 
 bool sel_qualifies(sel_state* select, const std::uint8_t* record) {

@@ -112,9 +112,14 @@ void sel_hold_row(sel_state* select, bool renews);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
 std::vector<row_record> sel_row_records(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);
-// The row gets what its record of that object holds now. False, with the row as it was, where that is joined
-// to the others no more.
-bool sel_renew_record(sel_state* select, const object_info& object, const std::uint8_t* record);
+// The row gets what these records of its objects hold now. False, with the row as it was, where they aren't
+// joined to each other, or to the row's others.
+struct renewed_record {
+    const object_info* object;
+    row_id rowid;
+    const std::uint8_t* record;
+};
+bool sel_renew_records(sel_state* select, std::span<const renewed_record> records);
 std::span<const std::uint8_t> sel_item_value(sel_state* select, std::uint32_t item);  // in the row
 
 // For the evaluator: columns of the current select's row, and aggregates.

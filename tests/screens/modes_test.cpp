@@ -677,14 +677,17 @@ TEST(modes, go_to_the_record_stored_in_a_window_also_when_it_is_none_of_the_rows
     }
 }
 
-// The routine stores what the row says, or is told that this has no current record.
+// The routine stores what the row says. That of a sorted or incomplete row is told that this has no current
+// record. Who changes what joins the records has meant it.
 TEST(modes, work_on_the_records_of_a_joined_row_whatever_a_window_has_shown_or_changed) {
     const std::string joined = "SELECT * FROM hires, cust", sorted = joined + " ORDER BY town",
                       named = "SELECT code, town FROM cust", grouped = "SELECT DISTINCT code, town FROM cust",
                       list = " REVIEW OCCURS 3 REVIEW-FROM-START", looks = down + down,
-                      corrects = "chull\ry\r";
+                      corrects = "chull\ry\r", gives = "DO card UPDATE hires NO-WARNINGS";
     const struct {
         std::string screen, step, typed;
+        int charged = 20;
+        std::string behind{};
     } cases[] = {{joined, "DO card", looks},
                  {joined, "DO card REFRESH DATA", corrects},
                  {joined + list, "DO card", corrects},
@@ -694,8 +697,17 @@ TEST(modes, work_on_the_records_of_a_joined_row_whatever_a_window_has_shown_or_c
                  {sorted + list, "DO card RE-SELECT REFRESH REVIEW", looks},
                  {named + list, "DO card", looks},
                  {named, "DO card REFRESH DATA", corrects},
-                 {grouped + list, "DO card", looks}};
-    for (const auto& [screen, step, typed] : cases) {
+                 {grouped + list, "DO card", looks},
+                 {joined, "DO card CALL \"reader\"", ""},
+                 {joined, "DO card SET code = 50 SET credit = 60 INSERT cust", ""},
+                 {joined, "DO card SET hire = 9 UPDATE hires NO-WARNINGS", "", 30, down},
+                 {joined, gives, looks, 40},
+                 {joined, gives + " REFRESH DATA", looks, 40},
+                 {joined + list, gives + " REFRESH DATA", looks, 40}};
+    for (const auto& [screen, step, typed, charged, behind] : cases) {
+        const std::string by_key = screen == joined || screen == joined + list ? "" : R"(ON ERROR 112 10007
+                    GET cust KEY IS code LOCK SET credit += 1 UPDATE cust NO-WARNINGS
+                END-ON)";
         SCOPED_TRACE(screen + ": " + step);
         const customers shop(4, R"(
             FIELD hire PIC 99
@@ -708,10 +720,8 @@ TEST(modes, work_on_the_records_of_a_joined_row_whatever_a_window_has_shown_or_c
                 DO desk
             END-PROCEDURE
             PROCEDURE more
-                SET credit += 1
-                UPDATE cust NO-WARNINGS ON ERROR 112 10007
-                    GET cust KEY IS code LOCK SET credit += 1 UPDATE cust NO-WARNINGS
-                END-ON
+                SET credit += 1 UPDATE cust NO-WARNINGS )" +
+                                    by_key + R"(
             END-PROCEDURE
             SCREEN desk )" + screen +
                                     R"( ALLOW look trust search
@@ -719,20 +729,26 @@ TEST(modes, work_on_the_records_of_a_joined_row_whatever_a_window_has_shown_or_c
                 CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = look )" +
                                     step + R"( END-IF END-CONFIRM
             END-SCREEN
-            SCREEN card WINDOW @ 8,1 TO @ 18,60 PRIMARY cust START-ON-CURRENT-RECORD ALLOW search correct
-            DETAIL ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN
+            MODE refuse PROMPT "Refuse" CURRENT PERFORM take-number
+            PROCEDURE take-number SET code = 10 UPDATE cust NO-WARNINGS ON ERROR 100 END-ON END-PROCEDURE
+            SCREEN card WINDOW @ 8,1 TO @ 18,60 PRIMARY cust START-ON-CURRENT-RECORD ALLOW search correct refuse
+            DETAIL ACCEPT town @ 10,20 CONFIRM WHEN SCREEN-MODE <> refuse END-CONFIRM END-SCREEN
             SCREEN own-card WINDOW @ 8,1 TO @ 18,60 PRIMARY all-cust START-ON-CURRENT-RECORD ALLOW search correct
             DETAIL ACCEPT town @ 10,20 CONFIRM END-CONFIRM END-SCREEN)");
+        shop.write_file("reader.spl", customer_file + "PROCEDURE main GET cust KEY IS 30 END-PROCEDURE");
+        shop.run("zorcmp -l -n reader");
         terminal user = shop.start();
         press(user, "", "Trust");
         press(user, down + "l", "Correct");
         user.type(typed + cancel);
         user.wait_until_gone("Correct");
-        user.type("t" + cancel);
+        user.type(behind + "tt" + cancel);
         EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
         customer_map expected{
-            {10, {"town10", 5}}, {20, {"town20", 6}}, {30, {"town30", 5}}, {40, {"town40", 5}}};
+            {10, {"town10", 5}}, {20, {"town20", 5}}, {30, {"town30", 5}}, {40, {"town40", 5}}};
+        expected[charged].credit += 2;
         if (typed == corrects) expected[20].town = "hull";
+        if (step.ends_with("INSERT cust")) expected[50] = {"town20", 60};
         EXPECT_EQ(shop.stored(), lines_of(expected));
     }
 }

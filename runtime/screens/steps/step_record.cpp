@@ -192,12 +192,25 @@ static std::vector<row_record> records_of(const step_record& step) {
     return records;
 }
 
+static bool has_current(object_info& object) {  // also while its file is closed for a CALL
+    return !(object.o_flags & ob_no_current) && !rowid_is_null(seen_now(object).place.rowid);
+}
+
+static void make_current(object_info& object) {  // also one that was inserted
+    if (has_current(object)) return;
+    const scoped_value<int> kept_iserrno(iserrno);
+    record_place place = record_place_of(object);
+    place.used.reads = -1;
+    return_to(place, {}, false);
+    forget_reads(place);
+}
+
 static std::vector<joined_record> joined_records_now() {
     std::vector<joined_record> joined;
     for (const row_record& record : sel_row_records(scr->selection)) {
         object_info& object = *scr->selection->objects[joined.size()]->info;
-        const row_id current = record_place_of(object).rowid;
-        joined.push_back({.seen = seen_now(object), .was_current = current == record.rowid});
+        const bool is_current = has_current(object) && object.rowid == record.rowid;
+        joined.push_back({.seen = seen_now(object), .was_current = is_current});
         auto& [seen, was_current, is_gone, is_changed] = joined.back();
         if (rowid_is_null(record.rowid)) {
             was_current = false;
@@ -210,6 +223,45 @@ static std::vector<joined_record> joined_records_now() {
     return joined;
 }
 
+static bool is_joined_as_last_seen(const std::vector<object_info*>& objects) {
+    std::vector<std::vector<std::uint8_t>> values;
+    std::vector<renewed_record> records;
+    for (object_info* const object : objects) {
+        values.push_back(as_last_seen(*object));
+        if (!values.back().empty()) records.push_back({object, object->rowid, values.back().data()});
+    }
+    return !records.empty() && sel_renew_records(scr->selection, records);
+}
+
+// A mode can give its row another record, as a new customer to a hire, or change the number that joins them.
+// The row is then what the objects stand on, and without a joined one there the fields stay as the mode has
+// left them.
+static bool follow_changed_join(step_record& step) {
+    std::vector<object_info*> used;
+    bool is_changed = false, is_completed = false, is_at_row = !step.joined.front().seen.values.empty();
+    for (const joined_record& joined : step.joined) {
+        const record_place& place = joined.seen.place;
+        object_info& object = *place.object;
+        const bool is_there = has_current(object) || (object.o_flags & ob_was_insert);
+        if (is_there) used.push_back(&object);
+        if (joined.seen.values.empty())
+            is_completed = is_completed || is_there;
+        else if (!is_there || object.rowid != place.rowid)
+            is_at_row = false;
+        else if (object.count.updates != place.used.updates)
+            is_changed = is_changed || !is_joined_as_last_seen({&object});
+    }
+    if (!is_changed && !(is_completed && is_at_row)) return false;
+    if (is_joined_as_last_seen(used)) {
+        for (object_info* const object : used) make_current(*object);
+        keep_fields(step);
+        for (joined_record& joined : step.joined) joined.is_changed = true;
+        return true;
+    }
+    if (is_changed) step.joined.clear();
+    return is_changed;
+}
+
 static void return_to_joined(joined_record& joined, bool reads_again) {
     auto& [seen, was_current, is_gone, is_changed] = joined;
     record_place& place = seen.place;
@@ -217,15 +269,20 @@ static void return_to_joined(joined_record& joined, bool reads_again) {
     if (reads_again) place.used.reads = -1;
     if (!is_used_since(place)) return;
     const bool is_as_seen = was_current && !reads_again && object.count.updates == place.used.updates;
-    const bool is_there = return_to(place, is_as_seen ? seen.values : std::vector<std::uint8_t>(), false);
+    // Where a change has given it another place in the key, the rows go on from the old one.
+    const bool stays = was_current && !reads_again && !is_undone(place) && has_current(object) &&
+                       object.rowid == place.rowid;
+    const bool is_there =
+        stays || return_to(place, is_as_seen ? seen.values : std::vector<std::uint8_t>(), false);
     if (!is_there) stand_at_place_of(seen);
     object.selection = place.selection;
     if (!seen.values.empty()) {
-        // Nor does what was rolled back stay in the fields as if it had been assigned.
-        if (is_undone(place)) std::copy_n(object.record(), seen.values.size(), seen.values.begin());
+        // What was rolled back, or belongs to a new record, doesn't stay in the fields as if it had been
+        // assigned.
+        if (is_undone(place) || object.count.inserts != place.used.inserts)
+            std::copy_n(object.record(), seen.values.size(), seen.values.begin());
         const std::vector<std::uint8_t> before = seen.values;
-        is_gone = !is_there || !sel_renew_record(scr->selection, object, as_last_seen(object).data()) ||
-                  !renew_fields(seen);
+        is_gone = !is_there || !is_joined_as_last_seen({&object}) || !renew_fields(seen);
         is_changed = is_changed || seen.values != before;
     }
     if (is_gone || !was_current) object.o_flags |= ob_extracted;
@@ -271,9 +328,11 @@ void forget_entered(step_record& step) {
 
 void give_back_reads(step_record& step, bool reads_again) {
     if (step.row.fields.empty() || is_led_to_row(step)) return;
-    step.keeper.put_back();
     // RE-SELECT looks for the row by what the fields hold, and a second object may have changed that.
     const bool selects_anew = scr->selection->has(sel_no_row_yet);
+    if (!step.own.place.object && (step.joined.empty() || (!selects_anew && follow_changed_join(step))))
+        return;
+    step.keeper.put_back();
     for (joined_record& joined : step.joined) return_to_joined(joined, reads_again || selects_anew);
     record_place& own = step.own.place;
     if (!own.object) return;
