@@ -700,6 +700,7 @@ TEST(modes, work_on_the_records_of_a_joined_row_whatever_a_window_has_shown_or_c
                  {grouped + list, "DO card", looks},
                  {joined, "DO card CALL \"reader\"", ""},
                  {joined, "DO card SET code = 50 SET credit = 60 INSERT cust", ""},
+                 {joined, "DO card", "r"},
                  {joined, "DO card SET hire = 9 UPDATE hires NO-WARNINGS", "", 30, down},
                  {joined, gives, looks, 40},
                  {joined, gives + " REFRESH DATA", looks, 40},

@@ -364,7 +364,7 @@ static bool drop_strange_key(object_info& object) {
     if (selected_fields(object) != 0) return false;
     const std::vector<std::uint8_t> record = as_last_seen(object);
     if (record.empty() || same_key(object, 1, object.record(), record.data())) return false;
-    put_into_fields(object, record);
+    renew_in_fields(object, record);  // to a joined row around, the same one
     return true;
 }
 
