@@ -2310,7 +2310,7 @@ TEST_F(rights, no_link_among_the_data_leads_root_or_an_operator_elsewhere) {
     EXPECT_HOLDS(site().as("ann", "zorspl -b 0 noted; zorspl -b 0 read_notes"), open_door);
     site().run(
         "rm led led.* notes.*; cd /; umount -l \"$TALVEN\"/batch \"$TALVEN\"/diary \"$TALVEN\"/news "
-        "\"$TALVEN\"");
+        "\"$TALVEN\" /var/mail");
 }
 
 TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_has_laid_there) {
