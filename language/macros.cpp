@@ -7,6 +7,10 @@
 constexpr std::size_t most_growth = 1 << 20;  // of one line by its macros
 constexpr int deepest_call = 200;
 
+// Stands before a macro's name that was met within its own text, and stays a name wherever that text goes, as
+// into the argument of another macro.
+constexpr char kept_name = '\x7F';
+
 static bool starts_name(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
 }
@@ -45,7 +49,7 @@ namespace {
 struct expansion {
     const macro_table& macros;
     const std::size_t longest_result;
-    std::vector<std::string_view> active;  // a macro is not replaced within its own text
+    std::vector<std::string_view> active;  // those whose texts are being replaced
     std::size_t written = 0;
     int depth = 0;
     bool sound = true;
@@ -72,7 +76,9 @@ static std::string put_arguments(const macro& which, const std::vector<std::stri
 
 void expansion::replace_name(std::string_view name, std::string_view& rest, std::string& result) {
     const auto found = macros.find(name);
-    if (found == macros.end() || std::find(active.begin(), active.end(), name) != active.end()) {
+    const bool is_within_own = std::find(active.begin(), active.end(), name) != active.end();
+    if (is_within_own) result += kept_name;
+    if (is_within_own || found == macros.end()) {
         result += name;
         return;
     }
@@ -109,6 +115,7 @@ std::string expansion::replace(std::string_view line) {
             replace_name(piece.text, line, result);
         else
             result += piece.text;
+        if (piece.text[0] == kept_name && !line.empty()) result += take_piece(line, before).text;
         written += piece.text.size();
         if (written > longest_result || result.size() > longest_result) sound = false;
     }
@@ -155,5 +162,6 @@ std::string replace_macros(const macro_table& macros, std::string_view line, boo
     expansion work{macros, line.size() + most_growth, {}};
     std::string result = work.replace(line);
     sound = work.sound;
+    if (result != line) std::erase(result, kept_name);
     return sound ? result : std::string();
 }
