@@ -35,11 +35,11 @@ bool pass_folders(int file, const std::function<bool(int folder)>& visit) {
         folder = file_descriptor(path.substr(0, slash + 1), how);
         struct stat named;  // it may have been moved since
         if (!folder || fstatat(folder.get(), &path[slash + 1], &named, AT_SYMLINK_NOFOLLOW) != 0 ||
-            named.st_dev != status.st_dev || named.st_ino != status.st_ino)
+            !is_same_file(named, status))
             return false;
     }
     for (status = {}; folder && fstat(folder.get(), &above) == 0; status = above) {
-        if (above.st_dev == status.st_dev && above.st_ino == status.st_ino) return true;  // the root's own
+        if (is_same_file(above, status)) return true;  // the root's own
         if (!visit(folder.get())) return false;
         folder = file_descriptor(openat(folder.get(), "..", how));
     }

@@ -217,7 +217,7 @@ bool replace_held_file(held_file& held, std::string_view text) {
 static std::optional<file_descriptor> open_stream(const std::string& path) {
     struct stat file, output;
     if (stat(path.c_str(), &file) != 0) return std::nullopt;
-    if (fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev && output.st_ino == file.st_ino)
+    if (fstat(STDOUT_FILENO, &output) == 0 && is_same_file(output, file))
         return file_descriptor(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
     if (S_ISREG(file.st_mode)) return std::nullopt;
     file_descriptor stream(open_rightly_named(path, O_WRONLY | O_NOCTTY));

@@ -361,5 +361,5 @@ bool is_rightly_named(int file, const std::string& name) {
     const file_descriptor named(open_for(is_read ? S_IROTH : S_IWOTH, name, O_PATH));
     struct stat opened, found;
     return named && fstat(file, &opened) == 0 && fstat(named.get(), &found) == 0 &&
-           opened.st_dev == found.st_dev && opened.st_ino == found.st_ino;
+           is_same_file(opened, found);
 }

@@ -16,6 +16,7 @@
 #include <sstream>
 #include <tuple>
 
+#include "lib/file_rights.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/processes.h"
@@ -304,7 +305,7 @@ static bool looks_like_daemon(pid_t process) {
     const std::string program = std::filesystem::read_symlink(about + "/exe", unknown).filename();
     return program.starts_with("zorbatch") && process != getppid() &&
            stat((about + "/cwd").c_str(), &here) == 0 && stat(batch_directory().c_str(), &own) == 0 &&
-           here.st_dev == own.st_dev && here.st_ino == own.st_ino;
+           is_same_file(here, own);
 }
 
 namespace {

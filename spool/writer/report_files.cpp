@@ -146,7 +146,7 @@ int take_up_report_file(spool_ctx& report) {
     struct stat named {};
     struct stat held {};
     if (stat(report.full_path.c_str(), &named) != 0 || fstat(report.fd, &held) != 0) return -1;
-    if (named.st_dev != held.st_dev || named.st_ino != held.st_ino) {
+    if (!is_same_file(named, held)) {
         errno = ESTALE;
         return -1;
     }
