@@ -75,6 +75,7 @@ int main(int argc, char** argv) {
     fill_standard_files();
     std::vector<std::string> sources;
     start({argv + 1, argv + argc}, sources);
+    int first_fault = 0;
     for (const std::string& source : sources) {
         if (errflg != 0 && cmp_options.use_disp_int) press_return(std_win);
         const std::time_t started = std::time(nullptr);  // the user's time to read is not counted
@@ -87,6 +88,7 @@ int main(int argc, char** argv) {
         setbss(0);
         dsetbss(0);
         ti_reset();
+        if (first_fault == 0) first_fault = errflg;
     }
-    tidy_up(errflg == 0 ? 0 : errflg < 0 ? 255 : std::min(errflg, 255));
+    tidy_up(first_fault < 0 ? 255 : std::min(first_fault, 255));
 }

@@ -32,7 +32,7 @@ check 'table of a program with errors' "$(ls late.op6 2> /dev/null)" ''
 
 yes '"abc' | head -n 50 > broken.spl
 compile -ln broken hello
-check 'status is that of the last source' $status 0
+check 'status tells of an error in any source' $((status != 0)) 1
 check 'reports before the compiler gives up' "$(grep -c 'ERROR' <<< "$output")" 41
 check 'giving up' "$(grep -c 'Error limit exceeded - aborting' broken.err)" 1
 

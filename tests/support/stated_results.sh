@@ -39,7 +39,7 @@ compiles_as_stated() { # OPTIONS NAME...: all in one run of the compiler
             { echo "unstated: $line"; result=1; }
     done <<< "$said"
     for name in "${names[@]}"; do
-        reports= refused=
+        reports=
         while IFS= read -r line; do
             [[ $line =~ ^\"$name\.spl\",\ line\ ([0-9]+):\ ($report_kinds)\ +(.*) ]] &&
                 reports+="${BASH_REMATCH[1]}: ${BASH_REMATCH[2]} ${BASH_REMATCH[3]}"$'\n'
@@ -55,7 +55,7 @@ compiles_as_stated() { # OPTIONS NAME...: all in one run of the compiler
             result=1
         fi
     done
-    # The status tells of the last source; 99 is a sanitizer's.
+    # 99 is a sanitizer's.
     if [ -n "$refused" ]; then [ $status -ne 0 ] && [ $status -ne 99 ]; else [ $status -eq 0 ]; fi ||
         { echo "$name: the compiler ended with $status"; [ $result -ne 0 ] || echo "$said"; result=1; }
     return $result
