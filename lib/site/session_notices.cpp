@@ -50,7 +50,11 @@ static bool is_own_program(std::string program) {
 bool runs_own_program(pid_t process) {
     std::error_code may_not_look;
     const fs::path program = fs::read_symlink(proc_file(process, "exe"), may_not_look);
-    return process_exists(process) && (may_not_look || is_own_program(program));
+    if (!may_not_look) return process_exists(process) && is_own_program(program);
+    // Of another user's process the system still tells the name, unless it hides the whole process.
+    std::string name;
+    std::getline(std::ifstream(proc_file(process, "comm")), name);
+    return process_exists(process) && (name.empty() || fs::exists(talvenbin + name));
 }
 
 static bool takes_calls(pid_t process) {

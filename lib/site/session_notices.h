@@ -8,8 +8,8 @@
 // SIGUSR2 and this signal. False also where this user may not look.
 bool signal_session(pid_t process, int signal_number);
 
-// Whether there is such a process, and it is a program of this installation; that is taken for granted where
-// this user may not look.
+// Whether there is such a process, and it is a program of this installation. Of other users' processes only
+// the name tells that, and where the system hides them it is taken for granted.
 bool runs_own_program(pid_t process);
 
 // Removes a call to such a process that its killed caller has left behind, and that keeps all others from
