@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
@@ -84,12 +85,20 @@ void trap_daemon_signals(unsigned grace_seconds) {
 
 // --- its children
 
-static std::vector<pid_t> services, connections;
+static std::vector<pid_t> services, connections, crashed;
 
 const std::vector<pid_t>& running_services() {
-    for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;)
-        for (std::vector<pid_t>* const kind : {&services, &connections}) std::erase(*kind, ended);
+    int status;
+    for (pid_t ended; (ended = waitpid(-1, &status, WNOHANG)) > 0;) {
+        const bool is_service = std::erase(services, ended) > 0;
+        std::erase(connections, ended);
+        if (is_service && WIFSIGNALED(status) && WTERMSIG(status) != SIGTERM) crashed.push_back(ended);
+    }
     return services;
+}
+
+bool has_crashed(pid_t service) {
+    return std::ranges::find(crashed, service) != crashed.end();
 }
 
 pid_t fork_patiently() {
@@ -139,7 +148,10 @@ pid_t start_service(const std::string& login, const std::function<void()>& run) 
     const pid_t child = fork_patiently();
     if (child < 0) return -1;
     setpgid(child, child);
-    if (child > 0) return services.emplace_back(child);
+    if (child > 0) {
+        std::erase(crashed, child);  // an earlier one of that number
+        return services.emplace_back(child);
+    }
     restore_signals();
     if (!terminate_requested && (login.empty() || become_user(login))) run();
     _exit(255);

@@ -2,14 +2,20 @@
 // are.
 #pragma once
 
+#include <ctime>
 #include <optional>
 #include <string>
 #include <vector>
+
+#include "dbaccess/remote/sockets.h"
 
 struct api_port {
     int port;
     std::string user;     // empty: the server's own
     std::string program;  // with its arguments, as words for the shell
+    listening_port listening{};
+    pid_t service = 0;
+    std::time_t started = 0;
 };
 
 inline constexpr int default_ports_port = 6800, lowest_api_port = 1000;
@@ -22,7 +28,9 @@ struct ports_server {
 
 // ports_file.cpp. Bad lines are reported and left out; false when the file can't be read.
 bool load_api_ports(ports_server& server, const std::string& path);
-bool initiate_apis(const ports_server& server);
+bool initiate_apis(ports_server& server);
+// Starts those again that have crashed. Behind any other end the port is free.
+void look_after_apis(ports_server& server);
 std::optional<int> whole_number_of(const std::string& digits);
 
 // ports_requests.cpp: serves a connection until it ends. Gives the status for the end of its process.

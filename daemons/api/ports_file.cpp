@@ -1,6 +1,7 @@
 // The ports file, and the services that its lines ask for. A line reads: port, text, user, anything, program.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 
@@ -59,17 +60,37 @@ static std::string as_shell_word(const std::string& path) {
 }
 
 // The shell puts the service in its own place, so the process id is the service's.
-bool initiate_apis(const ports_server& server) {
-    const std::string runtime = as_shell_word(talvendir + "bin/zorapi");
-    for (const api_port& service : server.api_services) {
-        const std::string command = text_format("exec %s -w %d %s </dev/null >/dev/null 2>&1",
-                                                runtime.c_str(), service.port, service.program.c_str());
-        if (api_daemon.verbose) say_plainly("Initiating '" + command + "'");
-        const auto run = [&] {
-            execute({"/bin/sh", "-c", command});
-            say("Can't exec '%s' (errno=%d)", "/bin/sh", errno);
-        };
-        if (start_service(service.user, run) < 0) return false;
+static bool initiate(api_port& service) {
+    const std::string command =
+        text_format("exec %s -w %d %s </dev/null >/dev/null 2>&1",
+                    as_shell_word(talvendir + "bin/zorapi").c_str(), service.port, service.program.c_str());
+    if (api_daemon.verbose) say_plainly("Initiating '" + command + "'");
+    service.started = std::time(nullptr);
+    service.service = start_service(service.user, [&] {
+        if (service.listening.server) hand_over(service.listening);
+        execute({"/bin/sh", "-c", command});
+        say("Can't exec '%s' (errno=%d)", "/bin/sh", errno);
+    });
+    return service.service > 0;
+}
+
+bool initiate_apis(ports_server& server) {
+    for (api_port& service : server.api_services) {
+        service.listening = listen_for_service(static_cast<std::uint16_t>(service.port));
+        if (!initiate(service)) return false;
     }
     return true;
+}
+
+void look_after_apis(ports_server& server) {
+    constexpr int least_seconds = 5;  // between two starts of one that crashes at once
+    const std::vector<pid_t>& running = running_services();
+    for (api_port& service : server.api_services) {
+        if (!service.listening.server || std::ranges::find(running, service.service) != running.end())
+            continue;
+        if (!has_crashed(service.service))
+            service.listening = {};
+        else if (std::time(nullptr) >= service.started + least_seconds)
+            initiate(service);
+    }
 }

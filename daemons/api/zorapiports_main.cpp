@@ -102,12 +102,13 @@ static int next_client() {
 
 [[noreturn]] static void serve_clients() {
     while (!terminate_requested) {
-        running_services();
+        look_after_apis(server);
         const int client = next_client();
         if (client < 0) continue;
         if (!api_daemon.debug_mode) api_daemon.verbose = false;
         if (api_daemon.debug_mode || fork_for_connection() == 0) {
             close_socket();
+            for (api_port& service : server.api_services) service.listening = {};
             end_process(apiports_server_requests(server, client));
         }
         close(client);

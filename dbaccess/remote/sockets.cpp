@@ -1,6 +1,7 @@
 #include "dbaccess/remote/sockets.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -20,7 +21,7 @@
 constexpr int connect_attempts = 21;
 constexpr int waiting_clients = 100;
 
-static int listening = -1;
+static listening_port listening;
 
 static std::uint16_t service_port(std::uint16_t port, const char* service) {
     const servent* known = service ? getservbyname(service, "tcp") : nullptr;
@@ -96,26 +97,66 @@ int open_server(const std::string& host, std::uint16_t port, const char* service
     return -1;
 }
 
-static int start_listening(std::uint16_t port, const char* service) {
-    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (fd < 0) return -1;
+// Who asks for this machine by its name may be sent to the newer kind of address first. No client is served
+// there, and so that nobody else does it either, the port is taken, too: then the client is refused, and goes
+// on to the older one.
+static file_descriptor bar_newer_addresses(in_port_t port) {
+    file_descriptor barred(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
-    setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_in6 address{};
+    address.sin6_family = AF_INET6;
+    address.sin6_port = port;
+    if (barred && (setsockopt(barred.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on) != 0 ||
+                   bind(barred.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0))
+        barred.close();
+    return barred;
+}
+
+static listening_port start_listening(in_port_t port) {
+    listening_port made{.barred = bar_newer_addresses(port)};
+    if (!made.barred && errno == EADDRINUSE && user_who_listens(ntohs(port))) {
+        errno = EADDRINUSE;
+        return made;
+    }
+    file_descriptor server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int on = 1;
     sockaddr_in address{};
     address.sin_family = AF_INET;
-    address.sin_port = service_port(port, service);
-    if (bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
-        listen(fd, waiting_clients) == 0)
-        return fd;
-    const int error = errno;
-    close(fd);
-    errno = error;
-    return -1;
+    address.sin_port = port;
+    if (server && setsockopt(server.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
+        bind(server.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+        listen(server.get(), waiting_clients) == 0)
+        made.server = std::move(server);
+    return made;
+}
+
+listening_port listen_for_service(std::uint16_t port) {
+    return start_listening(htons(port));
+}
+
+constexpr int handed_over = 3;
+
+void hand_over(const listening_port& port) {
+    if (port.server.get() == handed_over)
+        fcntl(handed_over, F_SETFD, 0);
+    else
+        dup2(port.server.get(), handed_over);
+}
+
+static bool is_handed_over(in_port_t port) {
+    int listens = 0;
+    sockaddr_in own{};
+    socklen_t size = sizeof listens, own_size = sizeof own;
+    return getsockopt(handed_over, SOL_SOCKET, SO_ACCEPTCONN, &listens, &size) == 0 && listens &&
+           getsockname(handed_over, reinterpret_cast<sockaddr*>(&own), &own_size) == 0 &&
+           own.sin_family == AF_INET && own.sin_port == port && fcntl(handed_over, F_SETFD, FD_CLOEXEC) == 0;
 }
 
 bool listen_for_clients(std::uint16_t port, const char* service) {
-    if (listening < 0) listening = start_listening(port, service);
-    return listening >= 0;
+    const in_port_t number = service_port(port, service);
+    if (!listening.server && is_handed_over(number)) listening.server = file_descriptor(handed_over);
+    if (!listening.server) listening = start_listening(number);
+    return static_cast<bool>(listening.server);
 }
 
 std::string connection_error(int error, std::uint16_t port, const char* service) {
@@ -128,7 +169,7 @@ std::string connection_error(int error, std::uint16_t port, const char* service)
 int open_client(std::uint16_t port, const char* service) {
     if (!listen_for_clients(port, service)) return -1;
     int client;
-    while ((client = accept4(listening, nullptr, nullptr, SOCK_CLOEXEC)) < 0 && errno == EINTR) {
+    while ((client = accept4(listening.server.get(), nullptr, nullptr, SOCK_CLOEXEC)) < 0 && errno == EINTR) {
     }
     if (client < 0) return close_socket(-1);
     set_up(client);
@@ -137,13 +178,13 @@ int open_client(std::uint16_t port, const char* service) {
 
 bool client_comes_soon() {
     constexpr int milliseconds = 1000;
-    pollfd wanted{listening, POLLIN, 0};
+    pollfd wanted{listening.server.get(), POLLIN, 0};
     return poll(&wanted, 1, milliseconds) > 0;
 }
 
 int close_socket(int value) {
     const int error = errno;
-    if (listening >= 0) close(std::exchange(listening, -1));
+    listening = {};
     errno = error;
     return value;
 }

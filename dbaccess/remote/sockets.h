@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <string>
 
+#include "lib/descriptor.h"
+
 inline constexpr int unknown_host = -2;
 // A connected socket; -1 when the host refuses for a while, or `unknown_host`. The port is that of the named
 // service when the system knows one. No further attempt is made once a signal's handler has set `gives_up`.
@@ -14,6 +16,12 @@ int open_server(const std::string& host, std::uint16_t port, const char* service
                 const volatile std::sig_atomic_t* gives_up = nullptr);
 // False when the port can't be had, as when another daemon has it.
 bool listen_for_clients(std::uint16_t port, const char* service);
+// A port of which a daemon takes care for a service of its own, so that nobody can take it behind a crash.
+struct listening_port {
+    file_descriptor server{}, barred{};  // the second one at the addresses where nobody shall answer
+};
+listening_port listen_for_service(std::uint16_t port);  // without a `server` when the port can't be had
+void hand_over(const listening_port& port);             // for the program that this process runs next
 // Why; any user can listen at a port that is free for a moment, so he is named.
 std::string connection_error(int error, std::uint16_t port, const char* service);
 // The next client of this daemon, or -1. The first call starts to listen.

@@ -142,17 +142,21 @@ static int serve_broker() {
 
 // --- on a port
 
+static void listen_at(std::uint16_t port) {
+    if (!listen_for_clients(port, nullptr))
+        give_up(errno == EADDRINUSE ? text_format("Address (%d) is currently in use - aborting!", port)
+                                    : text_format("zorapi: Can't listen on port %d (errno=%d)", port, errno));
+}
+
 // The protocol has no log-in, so only those get in who could run the program as this user anyway.
 static int serve_port() {
     const auto port = static_cast<std::uint16_t>(qob.own_port);
     enter_data_directory({});
     qob.program = prg_main->arguments[0];
+    listen_at(port);  // before anybody else does, and before a command of the program could have the socket
     qob_load_program();
     while (!qob_shutdown && run_signal == 0) {
-        if (!listen_for_clients(port, nullptr))
-            give_up(errno == EADDRINUSE
-                        ? text_format("Address (%d) is currently in use - aborting!", port)
-                        : text_format("zorapi: Can't listen on port %d (errno=%d)", port, errno));
+        listen_at(port);
         const int client = client_comes_soon() ? open_client(port, nullptr) : -1;
         if (client < 0) continue;
         if (find_local_peer(client).may_speak_for(geteuid()))

@@ -536,6 +536,24 @@ class Ports(Fixture):
                                ("help", refusal("API Port Service Killed"))])
         wait_for(lambda: not own_processes())
 
+    def test_leaves_the_port_of_a_crashed_service_to_nobody(self):
+        self.port, port = free_ports(2)
+        self.assertEqual(self.ports_server(f"{port},one,,,shop one\n"), 0)
+        self.assertEqual(self.connect(port).call("started"), 'status=0 (word="one")')
+        command = f"{site}/bin/zorapi\0-w\0{port}\0".encode()
+        [service] = [pid for pid in own_processes() if Path(f"/proc/{pid}/cmdline").read_bytes().startswith(command)]
+        os.kill(service, signal.SIGKILL)
+        wait_for(lambda: service not in own_processes())
+        for family, host in (socket.AF_INET, "127.0.0.1"), (socket.AF_INET6, "::1"):
+            with self.assertRaises(OSError):
+                socket.create_server((host, port), family=family)
+        peer = self.connect(port)
+        self.assertEqual(peer.call("started"), 'status=0 (word="one")')
+        peer.close()
+        [again] = set(own_processes()) - {service} - {int((site / f"lib/zorapiports{self.port}.pid").read_text())}
+        os.kill(again, signal.SIGTERM)  # its user wants it to end
+        wait_for(lambda: socket.socket().connect_ex(("127.0.0.1", port)) != 0)
+
     def test_stands_any_request(self):
         [self.port] = free_ports(1)
         (site / f"lib/zorapiports{self.port}.pid").mkdir()
