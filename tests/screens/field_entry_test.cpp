@@ -389,6 +389,22 @@ TEST(field_entry, goes_back_over_fields_that_cannot_be_entered_also_from_the_con
     user.wait_for("<2307>");
 }
 
+TEST(field_entry, the_finish_key_keeps_what_was_entered_where_the_user_comes_back_to_it) {
+    screen_program program(R"(
+        FIELD fee PIC 99  worth PIC 99
+        PROCEDURE main
+            ACCEPT fee @ 2,10 DEFAULT 2
+            ACCEPT worth @ 3,10 DEFAULT 10
+            CONFIRM @ 8,10 PROMPT "Sure?" DEFAULT YES CONFIRMED MESSAGE "<" fee worth ">" END-CONFIRM
+        END-PROCEDURE)");
+    terminal user = program.start();
+    expect_cursor(user, "3\r12\r" + up, 3, 10);
+    user.type(finish);
+    user.wait_for("Sure? Y");
+    user.type("\r");
+    user.wait_for("< 312>");
+}
+
 TEST(field_entry, a_confirmation_made_for_a_wider_terminal_can_be_answered) {
     screen_program program(R"(
         FIELD a PIC 9

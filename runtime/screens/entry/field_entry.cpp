@@ -216,10 +216,12 @@ bool entry_walk::takes_new_value(input_end end) const {
 }
 
 // A value from the field's own help is taken by every key that leaves the field forwards, as by Enter, and on
-// a form by all. None when it is refused.
+// a form by all. Where Enter keeps the value, as on the way back from the CONFIRM, the finish key does it,
+// too. None when it is refused.
 std::optional<input_end> entry_walk::take_unchanged(input_end end) const {
     const int key = end.key;
-    const bool is_chosen = chosen_for == input.operation && re_enter == re_enter_optional;
+    const bool finishes = mode != free_movement && key == di_key_finish;
+    const bool is_chosen = re_enter == re_enter_optional && (chosen_for == input.operation || finishes);
     if (end.how != accept_by_key && end.how != accept_unchanged) return end;
     if (!is_chosen && !takes_new_value(end)) return end;
     if (mode != free_movement && goes_back(key)) return end;
