@@ -490,6 +490,28 @@ TEST(form_entry, finishes_the_lines_that_a_while_counts) {
     EXPECT_EQ(shop.stored(), "  5 Ulm     100\n");
 }
 
+TEST(form_entry, keeps_what_was_typed_behind_a_loop_that_is_finished) {
+    const customers shop(0, R"(FIELD i PIC 9  guests PIC 9  guest PIC X(5) OCCURS 5
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT guests @ 3,10 HELP "Guests?"
+            FOR i = 1 TO guests ACCEPT guest[i] @ 3 + i,10 OPTIONAL END-FOR
+            ACCEPT town @ 11,10 DEFAULT "none" HELP "Town?"
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Entry");
+    press(user, "e", "Code?");
+    press(user, "5\r", "Guests?");
+    press(user, down, "Town?");
+    press(user, "Ulm\r", "Confirm (Y/N)?");
+    press(user, up + up, "Guests?");
+    press(user, "2" + finish, "Confirm (Y/N)?");
+    user.type(yes + cancel + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    EXPECT_EQ(shop.stored(), "  5 Ulm       0\n");
+}
+
 TEST(form_entry, refuses_the_old_number_of_a_copy_that_must_have_a_new_one) {
     for (const std::string form : {"", " FORM-ENTRY"}) {
         const customers shop(1, "SCREEN main PRIMARY cust" + form + R"( ALLOW search correct duplicate DETAIL

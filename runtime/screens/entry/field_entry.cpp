@@ -174,11 +174,13 @@ walk_stop entry_walk::finish_from(walk_stop from) const {
 
 // After the finish key, the fields that need no input take their defaults.
 maybe_stop entry_walk::finish_field() {
-    const bool is_kept = keeps_line();
-    if (!(scr->flags & frame_finishing) || !(is_kept || input.has(rec::optional | closed)))
-        return std::nullopt;
+    const bool keeps = keeps_line();
+    if (!(scr->flags & frame_finishing) || !(keeps || input.has(rec::optional | closed))) return std::nullopt;
+    // Behind a loop, a form has what was typed there before.
+    const bool is_typed = is_on_form() && progress->is_new_record && !progress->follows_default(input);
     const bool has_error_block = error_block_end(input.operation) != 0;
-    const check_result checked = is_kept ? valid_as_stored(input, has_error_block) : store_default(input);
+    const check_result checked =
+        keeps || is_typed ? valid_as_stored(input, has_error_block) : store_default(input);
     if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
     show_field(input, true);
     leave_field(false);
