@@ -20,7 +20,7 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.done.clear();
     loop.brought.clear();
     loop.changed_records.clear();
-    loop.deleted = false;
+    loop.deleted = loop.is_outdated = false;
     loop.outer = std::exchange(object.loop, &loop);
     if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
     loop.way.reset();
@@ -93,6 +93,7 @@ static void take_out(running_loop*& first, running_loop* running_loop::*next, co
 }
 
 static void settle_deletions(running_loop& loop, bool undone) {
+    loop.is_outdated |= undone;
     const auto records = std::exchange(loop.changed_records, {});
     for (auto record = records.rbegin(); undone && record != records.rend(); ++record) {
         const std::uint32_t number = record_number(record->rowid);
@@ -195,12 +196,15 @@ void leave_other_record(object_info& object) {
     if (object.rowid != loop->shown) object.o_flags |= ob_extracted;
 }
 
+bool is_record_read(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
+    return loop.renamed ? *loop.renamed == digest_of_identity(object, record)
+                        : same_key(object, 1, loop.record, record);
+}
+
 void forget_replaced_rows(const object_info& object, running_loop* loops, const std::uint8_t* record) {
     for (running_loop* loop = loops; loop; loop = loop->outer) {
         if (loop->shown != object.rowid || loop->rowid != object.rowid || !loop->record) continue;
-        const bool is_same = loop->renamed ? *loop->renamed == digest_of_identity(object, record)
-                                           : same_key(object, 1, loop->record, record);
-        if (!is_same) loop->shown = {};
+        if (!is_record_read(object, *loop, record)) loop->shown = {};
     }
 }
 
@@ -299,22 +303,29 @@ void lose_waiting_loops(const std::string& file) {
     return std::hash<std::string>()(file_identity(object));
 }
 
-static std::array<std::uint64_t, 2> indexed_file(const object_info& object) {
+// Files of other types than indexed ones count as one: a record is read again in vain at worst.
+static std::array<std::uint64_t, 2> file_of(const object_info& object) {
+    if (object.state != 'I') return {0, static_cast<std::uint64_t>(object.state)};
     if (is_local(object)) return isidentity(object.o_fd);
     return {0, digest_of_name(object)};
 }
 
-bool begin_bringing(const object_info& object, running_loop& loop) {
-    if (object.state != 'I' || (object.o_flags & ob_all_keys)) return false;
+void begin_bringing(const object_info& object, running_loop& loop) {
     loop.brings = true;
-    loop.brought_from = indexed_file(object);
+    loop.brought_from = file_of(object);
     loop.next_bringing = std::exchange(bringing, &loop);
-    return true;
+}
+
+void note_stored_record(const object_info& object) {
+    if (!bringing) return;
+    const auto file = file_of(object);
+    for (running_loop* loop = bringing; loop; loop = loop->next_bringing)
+        loop->is_outdated |= loop->brought_from == file;
 }
 
 void note_other_record(const object_info& object, bool is_new) {
     if (!bringing || object.state != 'I') return;
-    const auto file = indexed_file(object);
+    const auto file = file_of(object);
     const std::uint32_t number = record_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;

@@ -43,9 +43,10 @@ struct running_loop {
     std::map<row_id, std::size_t> done;
     // The records that a SELECT has brought, and their file. Each comes once, wherever it is moved.
     record_numbers brought;
-    bool brings = false;  // such records: their file is known, and the loop is in the list of those that do
+    bool brings = false;  // records: their file is known, and the loop is in the list of those that do
     std::array<std::uint64_t, 2> brought_from{};
     running_loop* next_bringing = nullptr;
+    bool is_outdated = false;  // since the last read, the program has changed a record of that file
     // What the open transaction has taken out of both by deleting it, and the numbers of its new records.
     struct changed_record {
         row_id rowid;
@@ -80,7 +81,7 @@ void forget_replaced_rows(const object_info& object, running_loop* loops, const 
 inline void note_loop_read(const object_info& object, running_loop& loop, const std::uint8_t* record) {
     if (loop.outer) forget_replaced_rows(object, loop.outer, record);
     loop.place = running_loop::here;
-    loop.deleted = false;
+    loop.deleted = loop.is_outdated = false;
     loop.renamed.reset();
     loop.record = record;
     loop.rowid = object.rowid;
@@ -95,12 +96,17 @@ bool is_among_done(const object_info& object, const running_loop& loop, const st
 inline bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
     return (loop.deleted || !loop.done.empty()) && is_among_done(object, loop, record);
 }
-bool begin_bringing(const object_info& object, running_loop& loop);  // false when its records have no numbers
+void begin_bringing(const object_info& object, running_loop& loop);
 // A SELECT is about to bring the record read last. False when it has done so before.
 inline bool note_brought(const object_info& object, running_loop& loop) {
-    if (!loop.brings && !begin_bringing(object, loop)) return true;
-    return add_number(loop.brought, get_be32(loop.rowid.data()));
+    if (!loop.brings) begin_bringing(object, loop);
+    const bool has_numbers = object.state == 'I' && !(object.o_flags & ob_all_keys);
+    return !has_numbers || add_number(loop.brought, get_be32(loop.rowid.data()));
 }
+// Whether this record, which has the number of the one that the loop has read last, is that one.
+bool is_record_read(const object_info& object, const running_loop& loop, const std::uint8_t* record);
+// The object has changed its current record: loops that have read it show what is stored now.
+void note_stored_record(const object_info& object);
 // The object has inserted or deleted its current record: the number doesn't stand for one that a loop has
 // brought, whichever object that reads.
 void note_other_record(const object_info& object, bool is_new);

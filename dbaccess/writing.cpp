@@ -175,6 +175,7 @@ static int write_changes(object_info& object, std::uint32_t options, std::uint8_
         object.o_flags = (object.o_flags & ~ob_no_record) | ob_rewritten | ob_updated;
         // What others changed is in the file, not in the program's record.
         if (!object.known.empty()) copy_fl_fields(object, list, object.known.data(), wanted);
+        note_stored_record(object);
         audit(object, io_op::rewrite, record);
     }
     count_use(object, &io_counters::updates);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "dbaccess/passed_records.h"
+#include "dbaccess/places.h"
 #include "dbaccess/record_layer.h"
 #include "lib/scoped_value.h"
 #include "lib/values/value_format.h"
@@ -299,16 +300,62 @@ static void keep_shown_record(sel_object& object) {
     object.shown_record.assign(record, record + object.info->layout.record_size);
 }
 
+// None where the object has empty values in the row, and for rows that don't stand for records.
+static row_id record_in_row(const sel_state& select, std::size_t number) {
+    const sel_object& object = *select.objects[number];
+    const bool is_sorted = select.has(sel_sort_built);
+    if (select.has(sel_grouped | sel_union) || (!is_sorted && object.is_null)) return {};
+    if (!is_sorted) return object.row_record;
+    row_id rowid{};
+    if (number < select.identified)
+        std::copy_n(select.row + number * rowid_length, rowid_length, rowid.begin());
+    return rowid;
+}
+
+static bool read_again(const sel_state& select, sel_object& object, const row_id& rowid) {
+    object_info& info = *object.info;
+    isrowid = rowid;
+    if (set_rowid(info, object.field_list, false) != 0) return false;
+    info.o_flags &= ~ob_extracted;
+    if (reread(info, 0, altrec.data(), object.field_list) != 0) return false;
+    const bool is_same =
+        !select.has(sel_sort_built)
+            ? is_record_read(info, object.loop, altrec.data())
+            : !object.whole_record || same_key(info, 1, select.row + object.record_place, altrec.data());
+    if (is_same) object.stored.assign(altrec.data(), altrec.data() + info.layout.record_size);
+    return is_same;
+}
+
+// The program may have changed the row's record since it was read: what is stored now goes into its fields.
+// Unless the rows are sorted, it becomes the object's current record. False when it is gone.
+static bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid) {
+    if (rowid_is_null(rowid)) return false;
+    if (select.has(sel_sort_built)) {
+        side_trip trip(*object.info);
+        const bool was_read = read_again(select, object, rowid);
+        trip.go_back();
+        return was_read;
+    }
+    leave_loop(*object.info);
+    const bool was_read = read_again(select, object, rowid);
+    if (was_read) object.info->selection = select.owner;
+    return was_read;
+}
+
 void sel_hold_row(sel_state* select, bool renews) {
     if (renews && select->has(sel_rowid_mode)) keep_shown_record(first_object(*select));
     if (select->has(sel_union) && !select->has(sel_sort_built)) return;
     const bool has_records = !select->has(sel_grouped | sel_union) &&
                              (select->has(sel_rowid_mode) || !select->has(sel_sort_built));
     const bool is_known = select->has(sel_rowid_mode) || !select->has(sel_sort_built);
-    for (sel_object* const object : select->objects) {
+    const bool is_joined = select->objects.size() > 1;  // else no two rows have the same record
+    for (std::size_t i = 0; i < select->objects.size(); ++i) {
+        sel_object* const object = select->objects[i];
         object_info& info = *object->info;
         object->loop.shown = is_known ? object->row_record : row_id{};
-        if (has_records && object->loop.place == running_loop::here) continue;
+        const bool is_renewed =
+            is_joined && object->loop.is_outdated && take_stored(*select, *object, record_in_row(*select, i));
+        if (has_records && (is_renewed || object->loop.place == running_loop::here)) continue;
         const bool in_place = has_records && (select->has(sel_sort_built) || is_in_place(*select, *object));
         if (!in_place || (select->has(sel_rowid_mode) && !lock_row_again(*select)))
             info.o_flags |= ob_extracted;

@@ -132,15 +132,36 @@ void put_read(std::uint8_t* to, const std::uint8_t* value, int size) {
     std::memcpy(to, value, length);
 }
 
-void sel_mv_fields(sel_state* select) {
-    curr_sh = select;
-    for (const sel_object* const object : select->objects) {
+// What the program has stored in the row's records since they were read. The columns that are computed before
+// a sort stay as they are.
+static void put_stored_records(sel_state& select, const std::vector<std::uint8_t>& as_read) {
+    for (sel_object* const object : select.objects)
+        if (!object->stored.empty()) put_into_row(select, *object, object->stored.data());
+    if (select.has(sel_sort_built) || select.joined_row == as_read) return;
+    const scoped_value joining(select.joining, true);
+    compute_columns(select, false);
+    row_passes(select, 0);
+}
+
+static void move_row(const sel_state& select) {
+    for (const sel_object* const object : select.objects) {
         if (!object->whole_record) continue;
-        put_read(object->info->record(), select->row + object->record_place,
-                 object->info->layout.record_size);
+        put_read(object->info->record(), select.row + object->record_place, object->info->layout.record_size);
         sel_hooks.copyout(*object->info);
     }
-    for (const sel_move& move : select->moves) put_read(move.to, select->row + move.place, move.length);
+    for (const sel_move& move : select.moves) put_read(move.to, select.row + move.place, move.length);
+}
+
+void sel_mv_fields(sel_state* select) {
+    curr_sh = select;
+    const auto has_stored = [](const sel_object* object) { return !object->stored.empty(); };
+    if (std::ranges::none_of(select->objects, has_stored)) return move_row(*select);
+    // The select goes on with what it has read: that tells which rows and groups follow.
+    const std::vector<std::uint8_t> as_read = select->joined_row;
+    put_stored_records(*select, as_read);
+    move_row(*select);
+    std::ranges::copy(as_read, select->joined_row.begin());
+    for (sel_object* const object : select->objects) object->stored.clear();
 }
 
 std::vector<row_record> sel_row_records(const sel_state* select) {

@@ -106,6 +106,7 @@ struct sel_object {
     row_id row_record{};             // of the row that was delivered last
     row_id shown_rowid{};            // of the one shown last, if it may have to be gone back to
     std::vector<std::uint8_t> shown_record;
+    std::vector<std::uint8_t> stored;  // the row's record, if the program has changed it since it was read
     running_loop loop;                // not over the object of a screen: its modes move that as they like
     std::optional<noted_place> left;  // the program's; nor there
 };
