@@ -176,7 +176,8 @@ int shared_log::reserve(std::uint64_t wanted) {
 int shared_log::make_room(std::size_t length) {
     if (length > log_slot_size) return EMSGSIZE;
     if (const int error = flush()) return error;
-    const std::uint64_t ends = std::uint64_t{std::min(block->writers.load(), max_rows)} * tr_rec_head::size;
+    constexpr std::uint64_t longest_end = tr_rec_head::size + 1;  // an RW
+    const std::uint64_t ends = std::min(block->writers.load(), max_rows) * longest_end;
     const std::uint64_t cover = torn == 0 ? 0 : torn + tr_rec_head::size;
     if (const int error = reserve(end() + cover + length + ends)) return error;
     return cover_torn_end();

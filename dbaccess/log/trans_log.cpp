@@ -8,13 +8,15 @@
 
 std::uint8_t* tr_records::add(tr_rec_type type, std::size_t fields_end, const_bytes first,
                               const_bytes second) {
-    const std::size_t length = fields_end + first.size() + second.size();
+    const bool has_last_byte = type == tr_rec_type::roll_back || type == tr_rec_type::filler;
+    const std::size_t length = fields_end + first.size() + second.size() + has_last_byte;
     too_long |= length > tr_max_record;
     last = bytes.size();
     bytes.resize(last + length);
     std::uint8_t* record = &bytes[last];
     tr_fill_head(record, type, length);
     std::copy(second.begin(), second.end(), std::copy(first.begin(), first.end(), record + fields_end));
+    if (has_last_byte) bytes.back() = 1;
     return record;
 }
 

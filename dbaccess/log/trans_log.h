@@ -166,8 +166,9 @@ inline void tr_put_offset(std::uint8_t* head, std::uint64_t offset) {
     put(head, tr_rec_head::previous, static_cast<std::uint32_t>(offset));
 }
 bool tr_is_sound_head(const std::uint8_t* head);  // can a record begin like this?
-// A power cut can leave zeros in place of a record's end. So each record notes in how many it ends by itself,
-// where it has room for that. Older logs have 0 there, and older programs pass over it.
+// A power cut can leave zeros in place of a record's end. So each record notes in how many it ends by itself.
+// Older logs have 0 there, and older programs pass over it. An RW or CP has no room for that: it gets a last
+// byte that is none.
 void tr_note_zeros(byte_span record);
 // Whether this record, behind which the log has nothing but zeros, has lost its end to them.
 bool tr_is_torn(const_bytes record, std::uint64_t offset);

@@ -3,6 +3,7 @@
 #include <csignal>
 #include <map>
 
+#include "dbaccess/log/log_writer.h"
 #include "tests/support/driver_file.h"
 #include "tests/support/test_program.h"
 
@@ -80,6 +81,18 @@ TEST_F(trans_log, offsets_have_forty_bits_and_process_ids_thirty_two) {
     EXPECT_EQ(tr_get_pid(head), 0x0012'3456u);
     EXPECT_EQ(head[12], 0);
     EXPECT_EQ(head[15], 0xAB);
+}
+
+TEST_F(trans_log, shows_when_a_power_cut_has_torn_the_end_of_a_roll_back) {
+    constexpr std::size_t sector = 512;
+    for (const int last_length : {255, 256}) {
+        const auto whole = tr_roll_back_records(1, last_length, {}, {}).front().bytes;
+        for (std::size_t cut = 1; cut <= whole.size(); ++cut) {
+            auto found = whole;
+            std::fill(found.begin() + static_cast<std::ptrdiff_t>(cut), found.end(), 0);
+            EXPECT_EQ(tr_is_torn(found, sector - cut), cut < whole.size()) << last_length << ' ' << cut;
+        }
+    }
 }
 
 TEST_F(trans_log, a_rolled_back_transaction_leaves_every_file_as_it_was) {
