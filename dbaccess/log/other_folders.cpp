@@ -112,7 +112,7 @@ static void mark_in_log(const lacking_log& lacking) {
     const auto log = new_trans_def(lacking.path);
     log->namer = lacking.namer;
     tr_records mark;
-    put(mark.add_with_path(tr_rec_type::filler, tr_rec_head::size, lacking.file), tr_rec_head::by_recovery,
+    put(mark.add_with_path(tr_rec_type::filler, tr_rec_head::size, lacking.file), tr_rec_head::notice,
         tr_changes_unlogged);
     tr_tell_other_log(*log, mark);
 }

@@ -131,6 +131,7 @@ int shared_log::cover_torn_end() {
         tr_fill_head(rest.data(), tr_rec_type::filler, length);
         rest = rest.subspan(length);
     }
+    put(cover.data(), tr_rec_head::notice, tr_end_was_lost);
     const std::uint64_t offset = end();
     if (const int error = storage_write(file, offset, cover)) return error;
     const int error = find_end(offset, offset + cover.size());
@@ -139,10 +140,12 @@ int shared_log::cover_torn_end() {
 }
 
 int shared_log::cut_torn_end() {
-    if (torn == 0) return 0;
-    if (ftruncate(file.descriptor, static_cast<off_t>(end())) != 0) return errno;
-    block->reserved = torn = 0;
-    return 0;
+    if (torn > tr_rec_head::size) {
+        if (ftruncate(file.descriptor, static_cast<off_t>(end() + tr_rec_head::size)) != 0) return errno;
+        block->reserved = 0;
+        torn = tr_rec_head::size;
+    }
+    return cover_torn_end();
 }
 
 int shared_log::empty() {

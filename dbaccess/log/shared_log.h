@@ -20,7 +20,7 @@
 //  5. Room for the end of a transaction is set aside for every process that has the log open. Ends queue up
 //     in the slot when they can't be written even so. Nothing else is taken before the slot is empty.
 //  6. Writers never shorten the log. Where the slot is lost, with the control file or in a power cut, they
-//     find the end by the lengths, and cover a torn record there with one that readers pass over.
+//     find the end by the lengths, and cover a torn record there with one that tells of the loss.
 //  7. A log that was emptied or replaced does not get the slot of the old one. While the control file is in
 //     use, a lock on the log keeps out whoever comes with another one.
 //  8. Locks of who may only read the log stop nobody, by rule 11 of isam/control.h.
@@ -76,7 +76,7 @@ class shared_log {
     int append(const_bytes records);
     // The same for those that end a transaction (rule 5).
     int append_end(const_bytes records);
-    // For recovery, which is no writer: takes away what stands behind the last whole record.
+    // For recovery, which is no writer: of what is torn, only such a cover stays.
     int cut_torn_end();
     // For a mirror, whose log starts anew with its master's: takes away all records.
     int empty();

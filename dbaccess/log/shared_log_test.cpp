@@ -510,7 +510,7 @@ TEST_F(log_trouble, a_rollback_believes_only_what_its_process_has_written) {
     EXPECT_EQ(stored_files({"indexed_too"}), before);
 }
 
-TEST_F(log_trouble, recovery_holds_writers_off_cuts_a_torn_end_and_appends) {
+TEST_F(log_trouble, recovery_holds_writers_off_covers_a_torn_end_and_appends) {
     make_files();
     std::ofstream{"log"};
     leave_a_torn_commit();
@@ -546,7 +546,7 @@ TEST_F(log_trouble, recovery_holds_writers_off_cuts_a_torn_end_and_appends) {
     EXPECT_EQ(log.append(record), 0);
     log.disown();
     EXPECT_EQ(run_a_program(), 0);
-    EXPECT_EQ(record_types("log"), "BW EN BW CW ");
+    EXPECT_EQ(record_types("log"), "BW CP EN BW CW ");
 }
 
 TEST_F(log_trouble, a_read_only_database_keeps_its_files) {

@@ -72,7 +72,9 @@ bool tr_is_torn(const_bytes record, std::uint64_t offset) {
     const std::size_t note = place_of_note(record);
     if (note != 0 && record[note] != 0) return record[note] != note_of_zeros(record.subspan(note + 1));
     const auto type = static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type));
-    if (type == tr_rec_type::filler && get(record.data(), tr_rec_head::by_recovery) == 0) return false;
+    const std::uint8_t notice = get(record.data(), tr_rec_head::notice);
+    const bool is_cover = notice == tr_says_nothing || notice == tr_end_was_lost;
+    if (type == tr_rec_type::filler && is_cover) return false;
     const bool ends_in_writer = type == tr_rec_type::begin || type == tr_rec_type::commit;
     const std::uint64_t told_end = offset + (ends_in_writer ? tr_rec_head::previous_high.at : record.size());
     const std::uint64_t zeros_from = offset + record.size() - zeros_at_end(record);

@@ -27,7 +27,8 @@ struct tr_rec_head {
     static constexpr be16_at pid{4};
     static constexpr be16_at uid{6};  // or no_user, for one above it
     static constexpr be32_at time{8};
-    static constexpr byte_at by_recovery{12};  // 1 in an RW or CP that is not the writer's own; see below
+    static constexpr byte_at by_recovery{12};  // 1 in an RW that is not the writer's own
+    static constexpr byte_at notice{12};       // in a CP: see tr_notice
     static constexpr byte_at place_high{12};   // in changes of files without numbers: of 40 bits
     static constexpr byte_at zeros{12};        // in all others: see tr_note_zeros
     static constexpr be16_at pid_high{13};
@@ -38,9 +39,12 @@ struct tr_rec_head {
     static constexpr int size = 22;
     static constexpr std::uint16_t no_user = 0xFFFF;
 };
-// There in a CP with a path behind its head: from here on its writer has changed that file, and the log
-// doesn't get it.
-inline constexpr std::uint8_t tr_changes_unlogged = 2;
+enum tr_notice : std::uint8_t {
+    tr_says_nothing = 0,
+    tr_makes_copies = 1,      // recovery, of deleted records of the transaction that begins at `previous`
+    tr_changes_unlogged = 2,  // by its writer from here on, in the file whose path stands behind the head
+    tr_end_was_lost = 3,      // of the log, here: files may have changes that nothing tells of
+};
 struct tr_file_record {  // opens and closes
     static constexpr be16_at handle{22};
     static constexpr int path = 24;  // ends in a zero byte

@@ -127,12 +127,14 @@ void log_follower::follow_renumbering(const log_record& record, session& writer)
 }
 
 void log_follower::follow_filler(const log_record& record, session& writer) {
-    const std::uint8_t what = get(record.head(), tr_rec_head::by_recovery);
-    if (what == tr_changes_unlogged) {
+    const std::uint8_t notice = get(record.head(), tr_rec_head::notice);
+    if (notice == tr_makes_copies)
+        for (transaction& open : writer.open) open.has_copies |= open.first == record.previous().offset;
+    if (notice == tr_changes_unlogged) {
         unlogged[record.pid()] = {std::string(record.path()), record.time()};
         if (redo) report_unlogged(record);
-    } else if (what != 0)
-        for (transaction& open : writer.open) open.has_copies |= open.first == record.previous().offset;
+    }
+    if (notice == tr_end_was_lost && redo) report_lost_end(record);
 }
 
 // Handles stay: the programs that have them may still be running.

@@ -13,6 +13,8 @@
 #include "lib/descriptor.h"
 #include "lib/file_rights.h"
 #include "lib/rightful_names.h"
+#include "lib/site/error_log.h"
+#include "lib/text.h"
 
 roll_operation operation_of(tr_rec_type change) {
     switch (change) {
@@ -151,6 +153,12 @@ void report_unlogged(const log_record& record) {
     run_log("*** Changes of '%s' by pid %u are missing in this log: it worked in another directory\n\n",
             file.path.c_str(), record.pid());
     count_failure(file, op_update);
+}
+
+void report_lost_end(const log_record& record) {
+    totals.unfinished = true;
+    log_error("*** The log had lost its end by " + std::string(trimmed(system_date_text(record.time()))) +
+              ": changes from just before that may be missing\n");
 }
 
 // --- files

@@ -9,6 +9,7 @@
 void redo_change(const log_record& record, const session_file* open, untold_undo& dead);
 void redo_renumbering(const log_record& record, roll_file& file);  // MR
 void report_unlogged(const log_record& record);                    // a CP that tells of missing changes
+void report_lost_end(const log_record& record);                    // one that stands where the log was torn
 void rf_build(const log_record& record, roll_file& file);          // BU TB
 void rem_file(roll_file& file);                                    // ER TE
 

@@ -119,6 +119,7 @@ class log_run {
 
     // The torn record's change can stand in its file, where nothing undoes it, and a restore lacks it.
     void report_lost_change() {
+        log_error("Take a new backup: the log has lost its end, and files may have changes that stood there");
         std::vector<std::uint8_t> bytes(tr_max_record);
         const std::int64_t count = read_at(log.descriptor(), static_cast<std::int64_t>(end), bytes);
         if (count <= tr_image_record::image) return;
@@ -289,7 +290,7 @@ class log_run {
             std::uint8_t* head = mark.add(tr_rec_type::filler, tr_rec_head::size);
             tr_put_writer(head, open.pid, open.uid);
             tr_put_offset(head, open.first);
-            put(head, tr_rec_head::by_recovery, 1);
+            put(head, tr_rec_head::notice, tr_makes_copies);
             return append(mark);
         });
         for (const tr_moved_record& moved : result.moved)
@@ -330,14 +331,16 @@ class log_run {
         tell(text);
     }
 
-    // Takes a torn record away, then does the rest.
+    // Covers a torn record, then does the rest.
     template <typename Work>
     bool change_log(Work work) {
         if (!may_append) return false;
         const int error = as_owner(log, [&] {
             others_write |= log.end() != end;
-            const int failure = log.cut_torn_end();
-            return failure != 0 ? failure : work();
+            int failure = log.cut_torn_end();
+            if (failure == 0) failure = work();
+            if (!others_write) end = log.end();
+            return failure;
         });
         if (error != 0) report_write_error(error);
         return may_append = error == 0;
@@ -345,11 +348,7 @@ class log_run {
 
     bool append(tr_records records) {
         records.note_zeros();
-        return change_log([&] {
-            const int error = log.append(records.bytes);
-            end = log.end();
-            return error;
-        });
+        return change_log([&] { return log.append(records.bytes); });
     }
 
     // Whoever has written since the log was read may have begun a transaction.

@@ -208,7 +208,7 @@ TEST_F(crash, a_backup_is_told_where_the_log_ends_and_who_is_at_work) {
         if (is_new) std::ofstream{log};
         EXPECT_EQ(run("zorroll -e"), 0);
         EXPECT_EQ(output, place());
-        EXPECT_TRUE(record_types(log).ends_with(is_new ? "CP " : "EN "));
+        EXPECT_TRUE(record_types(log).ends_with("CP ")) << is_new;
     }
     EXPECT_EQ(run("zorroll -e ../other"), 255);
 }

@@ -324,7 +324,7 @@ TEST_F(told_log, only_a_torn_end_is_mended) {
     fs::resize_file(log, fs::file_size(log) - 1);
     EXPECT_EQ(run("zorroll -c"), 1);
     EXPECT_HOLDS(output, "An unrecoverable error in the transaction log file was encountered");
-    EXPECT_EQ(record_types(log), "FO BW IN RW EN ");
+    EXPECT_EQ(record_types(log), "FO BW IN CP RW EN ");
     EXPECT_EQ(found().size(), 0u);
 
     write_log("1FO 1BW 1UP1:a1:a2");
@@ -333,7 +333,13 @@ TEST_F(told_log, only_a_torn_end_is_mended) {
     put_log(zeroed);
     EXPECT_EQ(run("zorroll -c; s=$?; cat $TALVEN/zorroll.log; exit $s"), 1);
     EXPECT_HOLDS(output, "Lost with the log's end: a change of record 1 in '" + data + "/ifile'");
-    EXPECT_EQ(record_types(log), "FO BW RW EN ");
+    EXPECT_EQ(record_types(log), "FO BW CP RW EN ");
+
+    // A restore tells of the loss, unless the backup was made behind it.
+    const std::string end = std::to_string(fs::file_size(log));
+    EXPECT_EQ(run("zorroll -F"), 1);
+    EXPECT_HOLDS(file_text("zorroll.log"), "*** The log had lost its end by ");
+    EXPECT_EQ(run("zorroll -F -o " + end), 0) << output;
 }
 
 TEST_F(told_log, no_damage_crashes_a_run) {
