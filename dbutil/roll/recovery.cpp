@@ -353,11 +353,10 @@ class log_run {
 
     // Whoever has written since the log was read may have begun a transaction.
     void end_log() {
-        if (left_open) return;
         tr_records mark;
         mark.add(tr_rec_type::end, tr_rec_head::size);
         mark.note_zeros();
-        const bool wanted = follower.records > 0 && !follower.ended;
+        const bool wanted = !left_open && follower.records > 0 && !follower.ended;
         change_log([&] { return wanted && !others_write ? log.append(mark.bytes) : 0; });
     }
 

@@ -340,6 +340,11 @@ TEST_F(told_log, only_a_torn_end_is_mended) {
     EXPECT_EQ(run("zorroll -F"), 1);
     EXPECT_HOLDS(file_text("zorroll.log"), "*** The log had lost its end by ");
     EXPECT_EQ(run("zorroll -F -o " + end), 0) << output;
+
+    write_log("1FO 1BW 1IN1:a1 1CW");
+    fs::resize_file(log, fs::file_size(log) - 1);
+    EXPECT_EQ(run("rm ifile.*; zorroll -c"), 1);
+    EXPECT_EQ(record_types(log), "FO BW IN CP ") << "also beside a transaction that stays open";
 }
 
 TEST_F(told_log, no_damage_crashes_a_run) {
