@@ -91,3 +91,12 @@ const std::uint8_t* evaluate(const std::uint8_t* op) {
 void evaluate_part(op_link first, op_link end) {
     calculate(translate_part(first, end));
 }
+
+bool holds_with(op_link condition, std::span<const chain_part> fulfilled) {
+    if (fulfilled.empty()) return condition_holds(condition);
+    sp = -1;
+    calculate(translate_fulfilled(condition, fulfilled));
+    if (sp < 0) operror();
+    sp = -1;
+    return stack[0].number != 0;
+}

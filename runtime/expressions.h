@@ -10,6 +10,8 @@
 const std::uint8_t* evaluate(const std::uint8_t* op);
 
 void evaluate_part(op_link first, op_link end);  // the operations before `end`
+// The same as `condition_holds`, but these comparisons do hold.
+bool holds_with(op_link condition, std::span<const chain_part> fulfilled);
 
 // Runs a formula. Returns the number that it ends with in hand, if it does; all else is on the value stack.
 double calculate(const formula& expression);

@@ -72,8 +72,9 @@ namespace {
 
 class translator {
   public:
-    explicit translator(field_values of_fields, int outer_chains = 0, op_link stop = 0)
-        : values(of_fields), depth(outer_chains), end(stop) {}
+    explicit translator(field_values of_fields, int outer_chains = 0, op_link stop = 0,
+                        std::span<const chain_part> of_condition = {})
+        : values(of_fields), depth(outer_chains), end(stop), fulfilled(of_condition) {}
 
     formula leading(op_link chain) && {
         made.rest = add_leading(chain);
@@ -214,6 +215,22 @@ class translator {
         }
     }
 
+    // The comparison that begins with this operation, if it needs no test. Then that is where the chain goes
+    // on.
+    op_link add_fulfilled(op_link link, std::vector<condition>& conditions) {
+        const auto found = std::ranges::find(fulfilled, link, &chain_part::first);
+        if (found == fulfilled.end()) return 0;
+        put_down();
+        operand truth;
+        truth.constant = 1;
+        truth.form = number_form::constant;
+        add(action::load).with = std::move(truth);
+        add(action::put_down);
+        add(action::jump);
+        conditions.push_back({found->end, static_cast<std::uint32_t>(made.steps.size() - 1)});
+        return found->end;
+    }
+
     void add_operation(op_link link, int code, std::vector<condition>& conditions) {
         const std::uint8_t* const op = table_at(link);
         if (const arithmetic* const kind = arithmetic_of(code)) return add_arithmetic(*kind);
@@ -244,7 +261,10 @@ class translator {
             if (!is_expression(code)) break;
             if (room < op_kinds[code].length) throw bad_table_link(link);  // longer than its table: a circle
             room -= op_kinds[code].length;
-            add_operation(link, code, conditions);
+            if (const op_link comparison = add_fulfilled(link, conditions))
+                link = comparison;
+            else
+                add_operation(link, code, conditions);
         }
         link_conditions(conditions);
         --depth;
@@ -261,6 +281,7 @@ class translator {
     const field_values values;
     int depth;
     const op_link end;  // 0: all of the chain
+    const std::span<const chain_part> fulfilled;
     formula made;
     std::optional<column_type> in_hand;  // the type of the number that is
 };
@@ -277,6 +298,10 @@ formula translate_leading(op_link chain, field_values values) {
 
 formula translate_part(op_link first, op_link end) {
     return translator(field_values::stored, 0, end).leading(first);
+}
+
+formula translate_fulfilled(op_link condition, std::span<const chain_part> fulfilled) {
+    return translator(field_values::stored, 0, 0, fulfilled).whole(condition);
 }
 
 operand translate_field(op_link field, op_link subscript, op_link object) {

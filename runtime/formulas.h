@@ -15,6 +15,7 @@
 #include "lib/values/field_desc.h"
 #include "lib/values/packed_numbers.h"
 #include "runtime/program/program_state.h"
+#include "runtime/select/value_joins.h"
 
 struct formula;
 
@@ -92,6 +93,8 @@ formula translate_chain(op_link chain);
 // The expression operations that a chain begins with; `rest` is the first operation that is none.
 formula translate_leading(op_link chain, field_values values);
 formula translate_part(op_link first, op_link end);  // the operations before `end`
+// A condition in which these comparisons hold, whatever they compare.
+formula translate_fulfilled(op_link condition, std::span<const chain_part> fulfilled);
 operand translate_field(op_link field, op_link subscript, op_link object);
 
 // Whether `translate_leading` takes such an operation.

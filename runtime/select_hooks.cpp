@@ -26,7 +26,7 @@ void install_select_hooks() {
     sel_hooks.pos_at_start = [] { pos_at_start(scr->routine, true); };
     sel_hooks.evaluate = evaluate_onto_stack;
     sel_hooks.evaluate_part = evaluate_part;
-    sel_hooks.holds = condition_holds;
+    sel_hooks.holds = holds_with;
     sel_hooks.divided_by_zero = report_zero_division;
     sel_hooks.field_addr = field_addr;
     sel_hooks.field_places = field_places;

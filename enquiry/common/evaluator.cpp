@@ -98,8 +98,14 @@ static void call_function(int function, int arguments) {
     if (has_unknown && is_numeric(st_desc[sp])) stack[sp].number = std::numeric_limits<double>::quiet_NaN();
 }
 
-void run_chain(code_link chain, code_link end) {
+static void run_operations(code_link chain, code_link end, std::span<const chain_part> fulfilled) {
     for (code_link op = chain; op != end; op = get_code(op, op_record::next)) {
+        if (const auto part = std::ranges::find(fulfilled, op, &chain_part::first); part != fulfilled.end()) {
+            sp = -1;
+            push_number(1);
+            op = skip_op(part->end, true);
+            continue;
+        }
         switch (get_code(op, op_record::code)) {
             case op_compare: op = skip_op(op, compare_known(get_code(op, op_condition::flags))); break;
             case op_and: op = skip_op(op, true); break;  // reached only when nothing before it has decided
@@ -131,6 +137,10 @@ void run_chain(code_link chain, code_link end) {
     }
 }
 
+void run_chain(code_link chain, code_link end) {
+    run_operations(chain, end, {});
+}
+
 void evaluate(code_link chain) {
     sp = -1;
     run_chain(chain);
@@ -144,6 +154,13 @@ double number_of(code_link chain) {
 
 bool chain_holds(code_link condition) {
     return std::fabs(number_of(condition)) > 0;
+}
+
+bool chain_holds(code_link condition, std::span<const chain_part> fulfilled) {
+    sp = -1;
+    run_operations(condition, 0, fulfilled);
+    if (sp != 0) operror();
+    return std::fabs(stack[sp--].number) > 0;
 }
 
 long subscript_value(code_link chain) {

@@ -9,6 +9,7 @@
 #include "lib/values/column_type.h"
 #include "lib/values/value_format.h"
 #include "runtime/functions/functions.h"
+#include "runtime/select/value_joins.h"
 
 struct program_values {
     void (*push_field)(std::uint32_t number, code_link subscript) = nullptr;
@@ -36,6 +37,7 @@ void run_chain(code_link chain, code_link end = 0);
 void evaluate(code_link chain);  // leaves its value as the only entry
 double number_of(code_link chain);
 bool chain_holds(code_link condition);
+bool chain_holds(code_link condition, std::span<const chain_part> fulfilled);  // these comparisons do
 // Whether the comparison has one of these outcomes (cmp_less | cmp_equal). With what is divided by zero it
 // has none.
 bool numbers_stand(double a, int outcomes, double b);

@@ -86,7 +86,8 @@ void push_value(const plain_value& value);
 void compute_columns(sel_state& select, bool of_group);
 // Of the row, before a condition does it; none where that would divide by zero.
 std::optional<plain_value> part_value(sel_state& select, const chain_part& part);
-bool row_passes(const sel_state& select, std::uint32_t condition);  // 0 is none
+bool row_passes(const sel_state& select, std::uint32_t condition,  // 0 is none
+                std::span<const chain_part> fulfilled = {});       // comparisons in it that hold
 // For a scope a division by zero is no value that the select goes on with.
 struct division_guard {
     explicit division_guard(const sel_state& select);

@@ -201,10 +201,19 @@ static void begin_join(sel_state& select) {
 
 // --- whole rows
 
+static bool passes_where(const sel_state& select) {
+    if (select.calculated_joins.empty()) return row_passes(select, select.where);
+    std::uint32_t without_record = 0;
+    for (std::size_t i = 0; i < select.objects.size(); ++i)
+        if (select.objects[i]->is_null) without_record |= 1u << i;
+    const auto fulfilled = joins_without_match(select.calculated_joins, without_record);
+    return fulfilled && row_passes(select, select.where, *fulfilled);
+}
+
 static bool row_qualifies(sel_state& select) {
     const scoped_value joining(select.joining, true);
     compute_columns(select, false);
-    if (!row_passes(select, select.where)) return false;
+    if (!passes_where(select)) return false;
     std::uint8_t* to = select.row;
     for (const sel_object* const object : std::span(select.objects).first(select.identified)) {
         if (!object->is_null && rowid_is_null(object->info->rowid)) get_rowid(*object->info);

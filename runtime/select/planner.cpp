@@ -76,6 +76,23 @@ static void find_values(const sel_state& select, sel_object& object) {
     object.value_joins = find_value_joins(table, select.where, field_of);
 }
 
+static void find_calculated_joins(sel_state& select) {
+    const table_view& table = table_of(select);
+    const auto is_outer = [](const sel_object* object) { return object->group > 1; };
+    if (std::ranges::none_of(select.objects, is_outer)) return;
+    const object_finder objects_of = [&](std::uint32_t operation) -> named_objects {
+        if (table.get(operation, op_record::code) != op_push_column) return {};
+        const sel_item* const item = item_of_record(select, table.get(operation, op_column_operands::item));
+        if (!item) return {};
+        if (item->has(item_flag::computed))
+            return {objects_in(table, {item->expression, 0}, objects_of), false};
+        const auto at = std::ranges::find(select.objects, item->object) - select.objects.begin();
+        const std::uint32_t object = item->object ? 1u << at : 0;
+        return {object, table.get(operation, op_column_operands::subscript) == 0};
+    };
+    select.calculated_joins = find_calculated_joins(table, select.where, objects_of);
+}
+
 // WHERE tests every row again, so the last object needs no filters, unless they spare computed columns a row
 // that they are not meant for.
 static void choose_filters(sel_state& select, sel_object& object) {
@@ -162,6 +179,7 @@ void sel_plan(sel_state& select, select_hooks::plan_detail detail) {
         choose_filters(select, object);
     }
     mark_group_leaders(select);
+    find_calculated_joins(select);
     if (select.has(sel_of_screen) && select.order.empty())
         take_order_from_key(select, plan.steps.front().key);
     if (select.has(sel_distinct)) plan_distinct(select);

@@ -55,10 +55,10 @@ std::optional<plain_value> part_value(sel_state& select, const chain_part& part)
 division_guard::division_guard(const sel_state& select)
     : hook(zero_div_proc, select.has(sel_of_screen) ? zero_div_proc : sel_hooks.divided_by_zero) {}
 
-bool row_passes(const sel_state& select, std::uint32_t condition) {
+bool row_passes(const sel_state& select, std::uint32_t condition, std::span<const chain_part> fulfilled) {
     const division_guard guard(select);
     const scoped_value order(def_cmp_collate, std::uint32_t{cmp_collating});
-    const bool passes = condition == 0 || sel_hooks.holds(condition);
+    const bool passes = condition == 0 || sel_hooks.holds(condition, fulfilled);
     for (sel_item* const item : select.computed)
         if (std::exchange(item->is_by_zero, false) && passes && zero_div_proc) zero_div_proc();
     return passes;

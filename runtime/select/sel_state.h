@@ -107,8 +107,8 @@ struct sel_object {
     row_id shown_rowid{};            // of the one shown last, if it may have to be gone back to
     std::vector<std::uint8_t> shown_record;
     std::vector<std::uint8_t> stored;  // the row's record, if the program has changed it since it was read
-    running_loop loop;                // not over the object of a screen: its modes move that as they like
-    std::optional<noted_place> left;  // the program's; nor there
+    running_loop loop;                 // not over the object of a screen: its modes move that as they like
+    std::optional<noted_place> left;   // the program's; nor there
 };
 
 struct sel_aggr {
@@ -163,8 +163,9 @@ struct sel_state {
     // that somebody else had removed, whose sort record then leads to it, too.
     std::map<row_id, row_id> inserted;
     scroll_log* scroll = nullptr;
-    sel_state* branch = nullptr;             // of a UNION, the one that is being read
-    std::deque<sel_item> hosts_of_branches;  // of a UNION: the program's fields that its branches name
+    sel_state* branch = nullptr;                    // of a UNION, the one that is being read
+    std::deque<sel_item> hosts_of_branches;         // of a UNION: the program's fields that its branches name
+    std::vector<calculated_join> calculated_joins;  // of WHERE, if there are outer objects
 
     bool has(std::uint32_t any) const { return (flags & any) != 0; }
 };

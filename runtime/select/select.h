@@ -19,7 +19,7 @@
 struct select_hooks {
     void (*evaluate)(std::uint32_t chain) = nullptr;  // leaves the chain's value on the value stack
     void (*evaluate_part)(std::uint32_t first, std::uint32_t end) = nullptr;  // of a chain, before `end`
-    bool (*holds)(std::uint32_t condition) = nullptr;
+    bool (*holds)(std::uint32_t condition, std::span<const chain_part> fulfilled) = nullptr;
     // For a row that comes, or to find out whether it does. Screens go on as the program's statements do.
     void (*divided_by_zero)() = [] {};
     // An element of a field: in `base`, or without one in the program's storage. `subscript` is a chain and

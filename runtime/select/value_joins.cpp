@@ -1,6 +1,7 @@
 #include "runtime/select/value_joins.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "language/function_table.h"
 #include "lib/table/operand_counts.h"
@@ -131,6 +132,49 @@ std::vector<value_join> find_value_joins(const table_view& table, std::uint32_t 
     }
     std::erase_if(joins, [](const value_join& join) { return join.form == 0; });
     return joins;
+}
+
+static named_objects named_in(const table_view& table, const chain_part& part,
+                              const object_finder& objects_of) {
+    std::vector<std::uint32_t> operations;
+    list_operations(table, part, operations);
+    named_objects named{.is_field = operations.size() == 1};
+    for (const std::uint32_t operation : operations) {
+        const int code = table.get(operation, op_record::code);
+        if (code != op_push_column && code != op_push_field) continue;
+        const named_objects found = objects_of(operation);
+        named.objects |= found.objects;
+        named.is_field &= found.is_field;
+    }
+    return named;
+}
+
+std::uint32_t objects_in(const table_view& table, const chain_part& part, const object_finder& objects_of) {
+    return named_in(table, part, objects_of).objects;
+}
+
+std::vector<calculated_join> find_calculated_joins(const table_view& table, std::uint32_t condition,
+                                                   const object_finder& objects_of) {
+    std::vector<calculated_join> joins;
+    for (const equality& test : equalities_of(table, condition)) {
+        const named_objects left = named_in(table, test.left, objects_of),
+                            right = named_in(table, test.right, objects_of);
+        const std::uint32_t objects = left.objects | right.objects;
+        if ((!left.is_field || !right.is_field) && std::popcount(objects) > 1)
+            joins.push_back({{test.left.first, test.right.end}, objects});
+    }
+    return joins;
+}
+
+std::optional<std::vector<chain_part>> joins_without_match(const std::vector<calculated_join>& joins,
+                                                           std::uint32_t without_record) {
+    std::vector<chain_part> fulfilled;
+    for (const calculated_join& join : joins) {
+        if ((join.objects & without_record) == 0) continue;
+        if ((std::bit_floor(join.objects) & without_record) == 0) return std::nullopt;
+        fulfilled.push_back(join.operands);
+    }
+    return fulfilled;
 }
 
 bool put_own_values(const std::vector<value_join>& joins, const part_evaluator& value_of, std::uint8_t* to) {

@@ -31,6 +31,27 @@ using field_finder = std::function<tested_field(std::uint32_t operation)>;  // t
 std::vector<value_join> find_value_joins(const table_view& table, std::uint32_t condition,
                                          const field_finder& field_of);
 
+// An equality that joins objects, and is more than one of two fields. Where an outer object has no record, it
+// takes part in none: what is calculated from its empty values joins nothing.
+struct calculated_join {
+    chain_part operands;    // `end` is the comparison
+    std::uint32_t objects;  // that they name: a bit for each, the first object read has the lowest
+};
+struct named_objects {
+    std::uint32_t objects = 0;
+    bool is_field = true;  // or a literal: nothing is calculated
+};
+using object_finder = std::function<named_objects(std::uint32_t operation)>;  // that pushes a field
+std::vector<calculated_join> find_calculated_joins(const table_view& table, std::uint32_t condition,
+                                                   const object_finder& objects_of);
+// All that a chain names, for those who find an object behind a calculated column.
+std::uint32_t objects_in(const table_view& table, const chain_part& part, const object_finder& objects_of);
+
+// What holds in a row in which these objects have no record, whatever its fields say. None: the row isn't
+// one.
+std::optional<std::vector<chain_part>> joins_without_match(const std::vector<calculated_join>& joins,
+                                                           std::uint32_t without_record);
+
 // Puts the own values one behind the other; false when one can't be told.
 using part_evaluator = std::function<std::optional<plain_value>(const chain_part& part)>;
 bool put_own_values(const std::vector<value_join>& joins, const part_evaluator& value_of, std::uint8_t* to);

@@ -78,7 +78,7 @@ static void check_converted(const std::uint8_t* from, const object_field& form, 
 void install_query_hooks() {
     sel_hooks.evaluate = [](op_link chain) { proc(chain); };
     sel_hooks.evaluate_part = evaluate_part;
-    sel_hooks.holds = condition_holds;
+    sel_hooks.holds = holds_with;
     sel_hooks.divided_by_zero = [] { miscerror("Division by zero"); };
     sel_hooks.field_addr = field_addr;
     sel_hooks.store_column = store_computed;

@@ -100,14 +100,38 @@ void fill_row(query_head& head) {
                         static_cast<std::size_t>(field->width()));
 }
 
-static bool valid_rec(query_head& head) {
+static std::vector<calculated_join> calculated_joins_of(const query_head& head) {
+    if (std::ranges::none_of(head.objects, &query_object::is_optional)) return {};
+    const table_view code{.code = code_at(0), .code_length = code_area_size};
+    const object_finder objects_of = [&](code_link operation) -> named_objects {
+        const query_field& field = field_numbered(get_code(operation, op_push_field_operands::field));
+        if (field.is_calculated) return {objects_in(code, {field.expression, 0}, objects_of), false};
+        const auto at =
+            static_cast<std::size_t>(std::ranges::find(head.objects, field.object) - head.objects.begin());
+        return {at < head.objects.size() ? 1u << at : 0,
+                get_code(operation, op_push_field_operands::subscript) == 0};
+    };
+    return find_calculated_joins(code, head.where, objects_of);
+}
+
+static bool passes_where(query_head& head, const std::vector<calculated_join>& joins) {
+    if (joins.empty()) return passes_where(head);
+    if (head.where_uses_columns) calculate_columns(head);
+    std::uint32_t without_record = 0;
+    for (std::size_t i = 0; i < head.objects.size(); ++i)
+        if (head.objects[i]->is_null) without_record |= 1u << i;
+    const auto fulfilled = joins_without_match(joins, without_record);
+    return fulfilled && chain_holds(head.where, *fulfilled);
+}
+
+static bool valid_rec(query_head& head, const std::vector<calculated_join>& joins) {
     const scoped_value joining(head.is_joining, true);
     if (!head.parent) ++recs_tested;
     for (const query_field* const field : head.fields)
         if (field->copy_of &&
             std::memcmp(field->place, field->copy_of->place, static_cast<std::size_t>(field->width())) != 0)
             return false;
-    return passes_where(head);
+    return passes_where(head, joins);
 }
 
 // The record of an optional object without a match: joined fields have their partners' values.
@@ -130,7 +154,8 @@ namespace {
 
 class reader {
   public:
-    reader(query_head& statement, const std::function<bool()>& taker) : head(statement), take(taker) {}
+    reader(query_head& statement, const std::function<bool()>& taker)
+        : head(statement), take(taker), joins(calculated_joins_of(statement)) {}
     bool read_object(std::size_t position);  // false: no more is wanted
 
   private:
@@ -139,6 +164,7 @@ class reader {
 
     query_head& head;
     const std::function<bool()>& take;
+    const std::vector<calculated_join> joins;
     long accepted = 0;
 };
 
@@ -179,7 +205,7 @@ bool reader::read_file(query_object& object, std::size_t position) {
 
 bool reader::read_object(std::size_t position) {
     if (position == head.objects.size()) {
-        if (!valid_rec(head)) return true;
+        if (!valid_rec(head, joins)) return true;
         ++accepted;
         return take();
     }
