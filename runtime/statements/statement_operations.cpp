@@ -126,8 +126,9 @@ static const std::uint8_t* serial_statement(const std::uint8_t* op) {
 static const std::uint8_t* insert_statement(const std::uint8_t* op) {
     io_op_description = "INSERT";
     const op_link object = get(op, op_database_operands::record);
-    return change_result(op, sel_insert(object), "INSERT", object,
-                         get(op, op_database_operands::error_codes));
+    const int result = sel_insert(object);
+    note_given_to_other(object_at(object));
+    return change_result(op, result, "INSERT", object, get(op, op_database_operands::error_codes));
 }
 
 static const std::uint8_t* update_statement(const std::uint8_t* op) {
@@ -137,10 +138,12 @@ static const std::uint8_t* update_statement(const std::uint8_t* op) {
     if (row_keeper::notes_assignments() && !rowid_is_null(record_place_of(object_at(object)).rowid))
         before = as_last_seen(object_at(object));
     const int result = sel_update(object, fields, update_strict | get(op, op_update_operands::flags));
-    if (result == 0)
+    if (result == 0) {
         note_stored_fields(object_at(object), fields, before);
-    else if (!before.empty())
-        note_refused_fields(object_at(object), fields, std::move(before));
+    } else {
+        if (!before.empty()) note_refused_fields(object_at(object), fields, std::move(before));
+        note_given_to_other(object_at(object));
+    }
     return change_result(op, result, "UPDATE", object, get(op, op_update_operands::error_codes));
 }
 

@@ -118,8 +118,11 @@ record_place record_place_of(object_info& object) {
 }
 
 bool return_to(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock) {
+    return is_still_at(place, with_lock) || read_again_at(place, seen, with_lock);
+}
+
+bool read_again_at(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock) {
     object_info& object = *place.object;
-    if (is_still_at(place, with_lock)) return true;
     object.o_index = place.index;
     isrowid = place.rowid;
     const bool locks = with_lock && (place.lock_state & lock_record);

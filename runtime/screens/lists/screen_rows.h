@@ -50,6 +50,8 @@ inline bool is_still_at(const record_place& place, bool with_lock) {
 // the program knows it: what others have changed meanwhile, an update compares with that. False, without a
 // current record, when it is locked or gone, also when another one has got its number.
 bool return_to(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock);
+// The same, and reads the record again also where the object still is there.
+bool read_again_at(const record_place& place, std::span<const std::uint8_t> seen, bool with_lock);
 void forget_reads(const record_place& place);  // what was only read changes no list
 
 // To show a row the program reads what it likes, also through the objects of the selection. Afterwards these

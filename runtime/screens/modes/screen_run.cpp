@@ -226,7 +226,7 @@ static step_end run_modes(op_link routine, int call_flags, bool fill) {
     const int flags = scr->mode->flags;
     const step_end result =
         run_mode(routine, flags, {.once = !only_enters(flags) || (call_flags & do_flags::once)});
-    if (result == step_end::done) leave_to_caller(last_finished);
+    if (result == step_end::done) leave_to_caller(last_step.record);
     return result;
 }
 
@@ -276,8 +276,7 @@ static bool goes_back_to_detail(op_link routine) {
 
 void proc_screen(op_link routine, int call_flags, op_link initial_mode) {
     const scoped_value of_caller(ref_rev, 0);
-    const scoped_value pages_of_caller(refused_pages, {});
-    const scoped_value<seen_record> finished_by_caller(last_finished, {});
+    const scoped_value<ended_step> step_of_caller(last_step, {});
     scr->flags |= frame_review_line;
     have_pending_key = 0;
     step_end result = run_detail(routine, call_flags, initial_mode);

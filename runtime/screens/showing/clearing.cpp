@@ -247,7 +247,7 @@ static void refresh_data(op_link routine) {
     // have come into its fields, also into those of its key.
     if (entered == 0 && running_step && running_step->frame == scr) {
         if (!is_led_to_row(*running_step)) return_to_own_record(*running_step, true);
-        give_back_reads(*running_step, true);
+        give_back_reads(*running_step);
     }
     if (has_review(routine) && entered == 0) return show_current_line(routine);
     // A new record is in no file yet.

@@ -165,6 +165,7 @@ static int store_again(op_link link) {
 }
 
 static int insert_record(op_link link) {
+    note_given_to_other(object_at(link));
     if (sel_insert(link) == 0) return 0;
     return iserrno == ISERR_DUPLICATE && is_page_of(running_step->outer) ? store_again(link) : -1;
 }
@@ -187,7 +188,7 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
 static void run_performed() {
     step_record* const step = running_step && running_step->frame == scr ? running_step : nullptr;
     const auto give_back = [&] {
-        if (step && step->own.place.object) give_back_reads(*step);
+        if (step && step->own.place.object) give_back_reads(*step, true);
     };
     if (step) {
         if (!is_led_to_row(*step)) return_to_own_record(*step, true);

@@ -320,7 +320,7 @@ static void show_stored(const mode_step& step) {
 
 static step_end finish(mode_step& step, bool was_declined) {
     const bool is_led = follow_program(step.record, step.flags);
-    last_finished = step.record.own;
+    last_step.record = step.record.own;
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags)) {
         if (was_declined && !is_led) show_stored(step);
         if (has_review(step.routine)) {
@@ -400,7 +400,7 @@ step_end proc_modes(op_link routine, int mode_flags, op_link start_field, step_p
     if (only_enters(mode_flags))
         take_refused_pages(step.record);
     else
-        last_finished = {};
+        last_step.record = {};
     const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
     if (only_enters(mode_flags) && !(scr->flags & frame_stored)) note_refused_pages(step.record);
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))

@@ -54,12 +54,12 @@ void note_way_back() {
 }
 
 void take_refused_pages(step_record& step) {
-    step.pages.to_come_again = std::exchange(refused_pages, {});
+    step.pages.to_come_again = std::exchange(last_step.refused_pages, {});
 }
 
 void note_refused_pages(step_record& step) {
     expect_again(step.pages);
-    refused_pages = std::move(step.pages.to_come_again);
+    last_step.refused_pages = std::move(step.pages.to_come_again);
 }
 
 void note_shown_record(object_info& object) {
@@ -67,6 +67,12 @@ void note_shown_record(object_info& object) {
     if (!step) return;
     step->own = seen_now(object);
     if (!step->row.fields.empty()) keep_fields(*step);
+}
+
+void note_given_to_other(const object_info& object) {
+    if (object.layout.flags & object_rec::no_joins) return;
+    for (step_record* step = running_step; step; step = step->outer)
+        if (std::ranges::count(step->others, &object) == 0) step->others.push_back(&object);
 }
 
 void note_move_in_list(object_info& object) {
@@ -185,6 +191,22 @@ static bool renew_fields(seen_record& own) {
     return true;
 }
 
+// What the program has meant for another record doesn't count as assigned to this one.
+static void take_back_given(const step_record& step, const seen_record& own) {
+    if (own.values.empty() || step.others.empty()) return;
+    object_info& object = *own.place.object;
+    const auto is_given = [&](const object_field& field) {
+        return std::ranges::any_of(step.others, [&](const object_info* other) {
+            return other->program == object.program && other->layout.find(field.field);
+        });
+    };
+    std::vector<std::uint8_t> record(object.record(), object.record() + own.values.size());
+    for (const object_field& field : object.layout.fields)
+        if (is_given(field))
+            std::copy_n(own.values.begin() + field.offset, field.width(), record.begin() + field.offset);
+    renew_in_fields(object, record);
+}
+
 static std::vector<row_record> records_of(const step_record& step) {
     std::vector<row_record> records = sel_row_records(scr->selection);
     for (row_record& record : records)
@@ -199,9 +221,8 @@ static bool has_current(object_info& object) {  // also while its file is closed
 static void make_current(object_info& object) {  // also one that was inserted
     if (has_current(object)) return;
     const scoped_value<int> kept_iserrno(iserrno);
-    record_place place = record_place_of(object);
-    place.used.reads = -1;
-    return_to(place, {}, false);
+    const record_place place = record_place_of(object);
+    read_again_at(place, {}, false);
     forget_reads(place);
 }
 
@@ -223,7 +244,8 @@ static std::vector<joined_record> joined_records_now() {
     return joined;
 }
 
-static bool is_joined_as_last_seen(const std::vector<object_info*>& objects) {
+// False where the records that these objects stand on aren't joined to the row.
+static bool renew_joined_row(const std::vector<object_info*>& objects) {
     std::vector<std::vector<std::uint8_t>> values;
     std::vector<renewed_record> records;
     for (object_info* const object : objects) {
@@ -249,10 +271,10 @@ static bool follow_changed_join(step_record& step) {
         else if (!is_there || object.rowid != place.rowid)
             is_at_row = false;
         else if (object.count.updates != place.used.updates)
-            is_changed = is_changed || !is_joined_as_last_seen({&object});
+            is_changed = is_changed || !renew_joined_row({&object});
     }
     if (!is_changed && !(is_completed && is_at_row)) return false;
-    if (is_joined_as_last_seen(used)) {
+    if (renew_joined_row(used)) {
         for (object_info* const object : used) make_current(*object);
         keep_fields(step);
         for (joined_record& joined : step.joined) joined.is_changed = true;
@@ -262,27 +284,44 @@ static bool follow_changed_join(step_record& step) {
     return is_changed;
 }
 
-static void return_to_joined(joined_record& joined, bool reads_again) {
+// The record on which the object stands, as it is by now. Where a change has given it another place in the
+// key, the rows go on from the old one.
+static bool reread_in_place(object_info& object) {
+    const std::uint32_t rewritten = object.o_flags & ob_rewritten, lock = object.lock_state & lock_record;
+    const bool was_known = !object.known.empty();
+    object.o_flags &= ~rewritten;
+    const bool is_there = need_open(object) == 0 &&
+                          reread_known(object, lock ? std::uint32_t{get_lock} : 0, altrec.data()) == 0;
+    object.o_flags |= rewritten;
+    if (!was_known)
+        object.known.clear();
+    else if (is_there)
+        std::copy_n(altrec.begin(), object.layout.record_size, object.known.begin());
+    return is_there;
+}
+
+// Whoever has changed the record, the next mode finds it as it is by then.
+static void return_to_joined(const step_record& step, joined_record& joined, bool selects_anew) {
     auto& [seen, was_current, is_gone, is_changed] = joined;
-    record_place& place = seen.place;
+    const record_place& place = seen.place;
     object_info& object = *place.object;
-    if (reads_again) place.used.reads = -1;
-    if (!is_used_since(place)) return;
-    const bool is_as_seen = was_current && !reads_again && object.count.updates == place.used.updates;
-    // Where a change has given it another place in the key, the rows go on from the old one.
-    const bool stays = was_current && !reads_again && !is_undone(place) && has_current(object) &&
-                       object.rowid == place.rowid;
+    if (seen.values.empty() && !selects_anew && !is_used_since(place)) return;
+    const bool stays = was_current && !is_undone(place) && has_current(object) && object.rowid == place.rowid;
+    const bool is_as_seen = was_current && object.count.updates == place.used.updates;
     const bool is_there =
-        stays || return_to(place, is_as_seen ? seen.values : std::vector<std::uint8_t>(), false);
-    if (!is_there) stand_at_place_of(seen);
+        stays ? reread_in_place(object)
+              : read_again_at(place, is_as_seen ? seen.values : std::vector<std::uint8_t>(), false);
+    if (!is_there)
+        stand_at_place_of(seen);
+    else if (!stays)
+        object.known.clear();
     object.selection = place.selection;
     if (!seen.values.empty()) {
-        // What was rolled back, or belongs to a new record, doesn't stay in the fields as if it had been
-        // assigned.
-        if (is_undone(place) || object.count.inserts != place.used.inserts)
+        take_back_given(step, seen);
+        if (is_undone(place))  // what was rolled back doesn't stay in the fields as if it had been assigned
             std::copy_n(object.record(), seen.values.size(), seen.values.begin());
         const std::vector<std::uint8_t> before = seen.values;
-        is_gone = !is_there || !is_joined_as_last_seen({&object}) || !renew_fields(seen);
+        is_gone = !is_there || !renew_joined_row({&object}) || !renew_fields(seen);
         is_changed = is_changed || seen.values != before;
     }
     if (is_gone || !was_current) object.o_flags |= ob_extracted;
@@ -314,6 +353,7 @@ void run_second_page(step_record& step, const std::function<void()>& page) {
 void keep_fields(step_record& step) {
     if (!scr->selection || !has_current_row(scr->routine)) return;
     if (!step.own.place.object) step.joined = joined_records_now();
+    step.others.clear();
     step.row = sel_row_fields(scr->selection);
     step.keeper.start(step.row);
     step.keeper.show_records(records_of(step));
@@ -326,21 +366,20 @@ void forget_entered(step_record& step) {
     keep_fields(step);
 }
 
-void give_back_reads(step_record& step, bool reads_again) {
+void give_back_reads(step_record& step, bool goes_on) {
     if (step.row.fields.empty() || is_led_to_row(step)) return;
     // RE-SELECT looks for the row by what the fields hold, and a second object may have changed that.
     const bool selects_anew = scr->selection->has(sel_no_row_yet);
-    if (!step.own.place.object && (step.joined.empty() || (!selects_anew && follow_changed_join(step))))
-        return;
-    step.keeper.put_back();
-    for (joined_record& joined : step.joined) return_to_joined(joined, reads_again || selects_anew);
     record_place& own = step.own.place;
-    if (!own.object) return;
-    if (selects_anew && !rowid_is_null(own.rowid) && !is_used_since(own)) {
-        own.used.reads = -1;
-        if (!return_to(own, {}, true)) stand_at_place_of(step.own);
-    }
-    if (!is_unused_or_undone(own)) renew_fields(step.own);
+    if (!own.object && (step.joined.empty() || (!selects_anew && follow_changed_join(step)))) return;
+    step.keeper.put_back();
+    for (joined_record& joined : step.joined) return_to_joined(step, joined, selects_anew);
+    if (own.object && selects_anew && !rowid_is_null(own.rowid) && !is_used_since(own) &&
+        !read_again_at(own, {}, true))
+        stand_at_place_of(step.own);
+    if (own.object && !goes_on) take_back_given(step, step.own);
+    if (own.object && !is_undone(own) && (selects_anew || is_used_since(own))) renew_fields(step.own);
+    if (!goes_on) step.others.clear();
 }
 
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.

@@ -8,6 +8,8 @@
 // 3. A roll-back leaves the object without a current record, but the user is still where the step has begun.
 // 4. A screen whose rows are joined has its row in the fields again behind each step, as the records are by
 //    then, and these are current. One that is gone isn't, nor is any of a sorted or grouped row.
+// 5. What the program has assigned stays in the fields, but for what it has given to a new record, or was
+//    refused: behind the step, the row has its own values there.
 #pragma once
 
 #include <functional>
@@ -51,11 +53,16 @@ struct step_record {
     row_fields row{};  // the fields that it is to keep, once that is so
     std::vector<joined_record> joined{};
     row_keeper keeper{};
+    std::vector<const object_info*> others{};  // to whose records the program has given its fields
 };
 inline step_record* running_step = nullptr;
-// Of the last step that has ended on this screen, unless the user has given up a later one: its record, also
-// where the screen has gone on to another row.
-inline seen_record last_finished;
+
+// Of the last step that has ended on this screen.
+struct ended_step {
+    seen_record record{};  // also where the screen has gone on to another row; none behind one given up
+    std::vector<seen_record> refused_pages{};  // whoever enters the new record once more meets them again
+};
+inline ended_step last_step;
 
 // What a screen has found where the user begins to enter new records: its row, or the caller's fields.
 // Whoever enters none leaves these so, neither with what was typed nor with a neighbour's values.
@@ -81,12 +88,13 @@ void note_found_fields(step_record& step);
 void note_left_fields();
 // That the user has gone back to a field of a new record's first page.
 void note_way_back();
-// Whoever has refused a new record may enter it once more on this screen: so come its pages.
-inline std::vector<seen_record> refused_pages;
 void take_refused_pages(step_record& step);
 void note_refused_pages(step_record& step);
 void note_stored_record(object_info& object, int mode_flags);
 void note_shown_record(object_info& object);  // that the program itself shows the current one
+// That the program has given its fields to a new record of this object, or was refused a change there: behind
+// the step, the user's row has its own values again.
+void note_given_to_other(const object_info& object);
 // That the record belongs elsewhere in the list now, whatever the program reads beside it.
 void note_move_in_list(object_info& object);
 
@@ -107,8 +115,8 @@ void keep_fields(step_record& step);
 void count_entered_as_read(step_record& step);
 // The record was read again in place of what the user has entered there.
 void forget_entered(step_record& step);
-// `reads_again`: joined records also as others have left them.
-void give_back_reads(step_record& step, bool reads_again = false);
+// `goes_on`: with what the program has assigned for another record, too, which it may also mean for this one.
+void give_back_reads(step_record& step, bool goes_on = false);
 // Whether it has joined records, and all are there; whether any was changed, as the list may not show yet.
 bool has_joined_row(const step_record& step);
 bool has_changed_joined_row(const step_record& step);
