@@ -61,6 +61,7 @@ class plan_search {
     key_choice choose_key(const sel_object& object, const partial_plan& plan);
     int object_cost(const sel_object& object, const key_choice& choice) const;
     bool is_narrowed(const sel_object& object, const object_key* key, object_set placed) const;
+    bool is_looked_up(const sel_object& object, object_set placed) const;
     partial_plan append(sel_object& object, partial_plan plan);
     void list_order(const partial_plan& plan, bool sorts, bool is_best) const;
     void judge(partial_plan plan);
@@ -224,10 +225,18 @@ bool plan_search::is_narrowed(const sel_object& object, const object_key* key, o
     });
 }
 
+// By a calculated value, among the records before it.
+bool plan_search::is_looked_up(const sel_object& object, object_set placed) const {
+    return std::ranges::any_of(select.calculated_joins, [&](const calculated_join& join) {
+        return (join.objects & set_of(object)) && (join.objects & ~(placed | set_of(object))) == 0;
+    });
+}
+
 // Adds a step, which the caller takes away again.
 partial_plan plan_search::append(sel_object& object, partial_plan plan) {
     const key_choice choice = choose_key(object, plan);
-    const int position = static_cast<int>(steps.size()), cost = object_cost(object, choice);
+    const int position = static_cast<int>(steps.size()), alone = object_cost(object, choice);
+    const int cost = !choice.score.joined && is_looked_up(object, plan.placed) ? alone / 4 : alone;
     if (choice.score.joined && !(choice.score.exact && position == 0)) ++plan.joined;
     plan.cost = position == 0 ? cost : plan.cost * ((plan.narrowed ? cost / 2 : cost) + 2);
     plan.narrowed = is_narrowed(object, choice.key, plan.placed);

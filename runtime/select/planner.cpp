@@ -78,8 +78,6 @@ static void find_values(const sel_state& select, sel_object& object) {
 
 static void find_calculated_joins(sel_state& select) {
     const table_view& table = table_of(select);
-    const auto is_outer = [](const sel_object* object) { return object->group > 1; };
-    if (std::ranges::none_of(select.objects, is_outer)) return;
     const object_finder objects_of = [&](std::uint32_t operation) -> named_objects {
         if (table.get(operation, op_record::code) != op_push_column) return {};
         const sel_item* const item = item_of_record(select, table.get(operation, op_column_operands::item));
@@ -161,6 +159,7 @@ static void show_plan(const sel_state& select) {
 void sel_plan(sel_state& select, select_hooks::plan_detail detail) {
     if (select.objects.size() > most_select_objects) miscerror("Too many objects in FROM list");
     if (detail == select_hooks::all_plans) sel_hooks.plan_line("Object/Index combinations tried:");
+    if (select.objects.size() > 1) find_calculated_joins(select);
     const read_plan plan = plan_orders(select, plan_row_counts(select), detail == select_hooks::all_plans);
     select.read_order_delivered = plan.delivers_order;
     std::ranges::transform(plan.steps, select.objects.begin(), &plan_step::object);
@@ -179,7 +178,9 @@ void sel_plan(sel_state& select, select_hooks::plan_detail detail) {
         choose_filters(select, object);
     }
     mark_group_leaders(select);
-    find_calculated_joins(select);
+    const auto is_outer = [](const sel_object* object) { return object->group > 1; };
+    select.calculated_joins.clear();
+    if (std::ranges::any_of(select.objects, is_outer)) find_calculated_joins(select);
     if (select.has(sel_of_screen) && select.order.empty())
         take_order_from_key(select, plan.steps.front().key);
     if (select.has(sel_distinct)) plan_distinct(select);

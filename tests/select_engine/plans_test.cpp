@@ -39,6 +39,15 @@ TEST(plans, the_cheapest_order_is_chosen_and_explained) {
               "Sort required\n");
 }
 
+TEST(plans, what_a_calculated_value_joins_comes_behind_what_it_is_calculated_from) {
+    loaded_program program(shop +
+                           "OBJECT late TYPE ISAM FILE \"late\" RECORD n END-RECORD KEY IS n UNIQUE "
+                           "SCREEN s SELECT nr FROM cust, late, ord WHERE qty = code + 1 AND n = qty + 1 "
+                           "DETAIL RE-SELECT END-SCREEN");
+    start_planned(program, select_hooks::chosen_plan);
+    EXPECT_EQ(plan, "Extraction order:\n  cust - index 1\n  ord - index 1\n  late - index 1\n");
+}
+
 TEST(plans, only_what_no_index_delivers_is_sorted) {
     const std::pair<const char*, bool> cases[] = {
         {"code FROM cust ORDER BY code DESC", false},
