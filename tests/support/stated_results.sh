@@ -29,7 +29,7 @@ same_lines() { # WHAT STATED GOT
 }
 
 compiles_as_stated() { # OPTIONS NAME...: all in one run of the compiler
-    local names=("${@:2}") name line reports refused said status result=0
+    local names=("${@:2}") name line reports refused= said status result=0
     local sources=" ${names[*]/%/.spl} "
     rm -f "${names[@]/%/.op6}"
     said=$("$TALVEN/bin/zorcmp" "$@" < /dev/null 2>&1)
