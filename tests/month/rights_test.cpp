@@ -2394,7 +2394,8 @@ TEST_F(rights, root_restores_to_each_what_was_his_and_nothing_that_a_colleague_h
     EXPECT_HOLDS(root_types("umask 007; cd /srv/firm"), whole);
     EXPECT_EQ(site().run("cd ../data; stat -c '%U %a' .; grep -c locked .zor_db"), "carl 2700\n1\n");
     const std::string changed = root_types("rights() {");
-    for (const char* file : {"< plans -rw------- carl", "> moved ", "< 2027/bills.dat -rw-rw---- ann"})
+    for (const char* file :
+         {"< -rw-------/carl/books/plans", "/books/moved", "< -rw-rw----/ann/books/2027/bills.dat"})
         EXPECT_HOLDS(changed, file);
     EXPECT_EQ(changed.find("hers.dat"), changed.npos) << changed;
     EXPECT_HOLDS(root_types("cd /srv/firm/data && find"), whole);
