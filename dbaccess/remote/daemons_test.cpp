@@ -64,3 +64,37 @@ TEST(servers, that_take_no_call_are_given_up_soon) {
     EXPECT_EQ(open_server("127.0.0.1", ntohs(address.sin_port), nullptr), -1);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
 }
+
+TEST(ports, are_taken_at_the_newer_addresses_too_unless_the_operator_answers_there) {
+    const auto listen_at = [](int family, in_port_t port) {
+        sockaddr_in6 address{};  // begins like the older kind
+        address.sin6_family = static_cast<sa_family_t>(family);
+        address.sin6_port = port;
+        const socklen_t size = family == AF_INET ? sizeof(sockaddr_in) : sizeof address;
+        file_descriptor made(socket(family, SOCK_STREAM, 0));
+        const int on = 1;
+        if (made && family == AF_INET6) setsockopt(made.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+        if (made && (bind(made.get(), reinterpret_cast<const sockaddr*>(&address), size) != 0 ||
+                     listen(made.get(), 1) != 0))
+            made.close();
+        return made;
+    };
+    const file_descriptor third("/dev/null",
+                                O_RDONLY);  // else the server's socket would count as handed over
+    file_descriptor earlier_server = listen_at(AF_INET, 0);
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(getsockname(earlier_server.get(), reinterpret_cast<sockaddr*>(&address), &size), 0);
+    const std::uint16_t port = ntohs(address.sin_port);
+    EXPECT_FALSE(listen_for_clients(port, nullptr));
+    file_descriptor forwarder = listen_at(AF_INET6, address.sin_port);
+    const bool has_newer_addresses = static_cast<bool>(file_descriptor(socket(AF_INET6, SOCK_STREAM, 0)));
+    EXPECT_EQ(static_cast<bool>(forwarder), has_newer_addresses) << "nothing stays taken";
+    earlier_server.close();
+    EXPECT_TRUE(listen_for_clients(port, nullptr)) << "this user's own forwarder does no harm";
+    close_socket();
+    forwarder.close();
+    EXPECT_TRUE(listen_for_clients(port, nullptr));
+    EXPECT_FALSE(listen_at(AF_INET6, address.sin_port));
+    close_socket();
+}

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <climits>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "lib/site/local_peer.h"
@@ -112,11 +113,17 @@ static file_descriptor bar_newer_addresses(in_port_t port) {
     return barred;
 }
 
+// Root, or this user himself, may answer there for his clients.
+static bool is_strangers(in_port_t port) {
+    const std::optional<uid_t> holder = user_who_listens(ntohs(port));
+    return holder && *holder != 0 && *holder != geteuid();
+}
+
 static listening_port start_listening(in_port_t port) {
-    listening_port made{.barred = bar_newer_addresses(port)};
-    if (!made.barred && errno == EADDRINUSE && user_who_listens(ntohs(port))) {
+    file_descriptor barred = bar_newer_addresses(port);
+    if (!barred && errno == EADDRINUSE && is_strangers(port)) {
         errno = EADDRINUSE;
-        return made;
+        return {};
     }
     file_descriptor server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
@@ -126,8 +133,8 @@ static listening_port start_listening(in_port_t port) {
     if (server && setsockopt(server.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
         bind(server.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
         listen(server.get(), waiting_clients) == 0)
-        made.server = std::move(server);
-    return made;
+        return {std::move(server), std::move(barred)};
+    return {};
 }
 
 listening_port listen_for_service(std::uint16_t port) {
