@@ -113,15 +113,16 @@ static file_descriptor bar_newer_addresses(in_port_t port) {
     return barred;
 }
 
-// Root, or this user himself, may answer there for his clients.
-static bool is_strangers(in_port_t port) {
+// Root, or this user himself, may answer there for his clients. Whoever else has the port may begin to listen
+// later.
+static bool is_operators(in_port_t port) {
     const std::optional<uid_t> holder = user_who_listens(ntohs(port));
-    return holder && *holder != 0 && *holder != geteuid();
+    return holder && (*holder == 0 || *holder == geteuid());
 }
 
 static listening_port start_listening(in_port_t port) {
     file_descriptor barred = bar_newer_addresses(port);
-    if (!barred && errno == EADDRINUSE && is_strangers(port)) {
+    if (!barred && errno == EADDRINUSE && !is_operators(port)) {
         errno = EADDRINUSE;
         return {};
     }

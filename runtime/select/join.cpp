@@ -26,9 +26,34 @@ static bool joins_hold(const sel_state& select, const sel_object& object) {
     });
 }
 
+static void keep_as_read(sel_state& select) {
+    if (select.has(sel_of_screen | sel_grouped)) return;
+    for (sel_object* const object : std::span(select.objects).subspan(1)) {
+        auto& [rowid, record] = object->read_last;
+        const auto keep = [&] {
+            if (!rowid_is_null(rowid)) object->as_read.try_emplace(rowid, record);
+        };
+        if (object->loop.is_outdated) keep();
+        rowid = object->is_null ? row_id{} : object->row_record;
+        const std::uint8_t* const now = object->cursor.record();
+        record.assign(now, now + object->info->layout.record_size);
+        if (object->loop.is_outdated) keep();
+    }
+}
+
+static const std::uint8_t* record_as_read(sel_object& object) {
+    std::uint8_t* const record = object.cursor.record();
+    if (object.as_read.empty()) return record;
+    const auto known = object.as_read.find(object.info->rowid);
+    if (known == object.as_read.end() || !same_key(*object.info, 1, known->second.data(), record))
+        return record;
+    object.loop.is_outdated = true;  // the row shows what is stored
+    return known->second.data();
+}
+
 // Copies the cursor's record into the row; false when it can't be part of one.
 static bool take_record(sel_state& select, sel_object& object) {
-    const std::uint8_t* const record = object.cursor.record();
+    const std::uint8_t* const record = record_as_read(object);
     for (const sel_item* const item : object.filters)
         if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges))
             return false;
@@ -429,6 +454,7 @@ static int accept_row(sel_state& select, std::size_t first_new) {
 int join_fetch(sel_state& select, bool forwards) {
     select.row = select.joined_row.data();
     if (select.has(sel_of_screen)) follow_program(select);
+    if (select.join_begun) keep_as_read(select);
     const std::size_t count = select.objects.size();
     std::size_t level = select.join_begun ? count - 1 : 0, first_new = level;
     bool at_key = !select.join_begun && select.has(sel_key_start);

@@ -107,8 +107,12 @@ struct sel_object {
     row_id shown_rowid{};            // of the one shown last, if it may have to be gone back to
     std::vector<std::uint8_t> shown_record;
     std::vector<std::uint8_t> stored;  // the row's record, if the program has changed it since it was read
-    running_loop loop;                 // not over the object of a screen: its modes move that as they like
-    std::optional<noted_place> left;   // the program's; nor there
+    // A shared record as the select has read it first, once the program has changed it: that decides about
+    // all of its rows. And the last row's, which the program may see only now.
+    std::map<row_id, std::vector<std::uint8_t>> as_read;
+    std::pair<row_id, std::vector<std::uint8_t>> read_last;
+    running_loop loop;                // not over the object of a screen: its modes move that as they like
+    std::optional<noted_place> left;  // the program's; nor there
 };
 
 struct sel_aggr {
