@@ -20,6 +20,7 @@ constexpr int deepest = 200;
 struct condition_reader {
     std::string_view text;
     int depth = 0;
+    int unneeded = 0;  // above 0 behind an && or || whose left side has settled it
     bool sound = true;
 
     std::int64_t fail() {
@@ -87,9 +88,13 @@ std::int64_t condition_reader::expression(int lowest_priority) {
             if (!found && text.starts_with(candidate.text)) found = &candidate;
         if (!found || found->priority < lowest_priority) return left;
         text.remove_prefix(found->text.size());
+        const bool is_settled = (found->text == "&&" && left == 0) || (found->text == "||" && left != 0);
+        unneeded += is_settled;
         const std::int64_t right = expression(found->priority + 1);
-        if (right == 0 && (found->text == "/" || found->text == "%")) return fail();
-        left = apply(found->text, left, right);
+        unneeded -= is_settled;
+        const bool has_no_result = right == 0 && (found->text == "/" || found->text == "%");
+        if (has_no_result && unneeded == 0) return fail();
+        left = has_no_result ? 0 : apply(found->text, left, right);
     }
 }
 

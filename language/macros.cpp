@@ -55,6 +55,7 @@ struct expansion {
     bool sound = true;
 
     std::string replace(std::string_view line);
+    std::string_view name_to_call(std::string_view replaced, std::string_view rest) const;
     void replace_name(std::string_view name, std::string_view& rest, std::string& result);
 };
 
@@ -105,6 +106,18 @@ void expansion::replace_name(std::string_view name, std::string_view& rest, std:
     active.pop_back();
 }
 
+// A text may end in the name of a macro whose arguments stand behind the name that it has replaced.
+std::string_view expansion::name_to_call(std::string_view replaced, std::string_view rest) const {
+    if (!trimmed(rest).starts_with('(')) return {};
+    const auto start = std::find_if_not(replaced.rbegin(), replaced.rend(), continues_name).base();
+    if (start != replaced.begin() && start[-1] == kept_name) return {};
+    std::string_view last;
+    for (std::string_view pieces(start, replaced.end()); !pieces.empty();)
+        last = take_piece(pieces, ' ').text;
+    const auto found = macros.find(last);
+    return found != macros.end() && found->second.takes_arguments ? found->first : std::string_view();
+}
+
 std::string expansion::replace(std::string_view line) {
     std::string result;
     if (++depth > deepest_call) sound = false;
@@ -115,6 +128,12 @@ std::string expansion::replace(std::string_view line) {
             replace_name(piece.text, line, result);
         else
             result += piece.text;
+        while (sound && piece.kind == piece_kind::name) {
+            const std::string_view name = name_to_call(result, line);
+            if (name.empty()) break;
+            result.resize(result.size() - name.size());
+            replace_name(name, line, result);
+        }
         if (piece.text[0] == kept_name && !line.empty()) result += take_piece(line, before).text;
         written += piece.text.size();
         if (written > longest_result || result.size() > longest_result) sound = false;
