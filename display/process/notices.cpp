@@ -146,35 +146,46 @@ static conversation_answer ask_for_conversation(const std::string& caller) {
 
 namespace {
 
-// Anybody can ring as often as he likes, and his questions could keep a user from all work. So whoever wasn't
-// answered is refused unseen for a while. For the super-user there is no end to patience.
+// Anybody can ring or write as often as he likes, and could keep a user from all work, or cover what his
+// program says. So after some tries he is refused unseen for a while. For the super-user there is no end to
+// patience.
 class patience {
   public:
-    bool is_over(const std::string& caller) const {
-        return !caller.empty() && caller == last_caller && std::time(nullptr) < quiet_until;
+    explicit patience(int most_tries) : most(most_tries) {}
+    bool is_over(const std::string& caller) {
+        const std::time_t half_a_minute_ago = std::time(nullptr) - 30;
+        std::erase_if(tries, [=](const auto& one) { return one.second <= half_a_minute_ago; });
+        return !caller.empty() && std::ranges::count(tries, caller, &attempt::first) >= most;
     }
-    void end(const std::string& caller) {
-        constexpr int quiet_seconds = 30;
-        last_caller = caller;
-        quiet_until = std::time(nullptr) + quiet_seconds;
-    }
+    void wear(const std::string& caller) { tries.emplace_back(caller, std::time(nullptr)); }
 
   private:
-    std::string last_caller;
-    std::time_t quiet_until = 0;
+    using attempt = std::pair<std::string, std::time_t>;
+    int most;
+    std::vector<attempt> tries;
 };
 
 }  // namespace
 
-static patience with_callers;
+static patience with_callers(1), with_writers(3);
 static std::string ringing;  // the caller who waits for an answer
+
+static void tell_line_of(const std::string& sender, const std::string& line) {
+    with_writers.wear(sender);
+    di_tell_notice(line);
+}
 
 // Tells words that need no answer. The signal may be a moment ahead of its message.
 static void take_request(bool may_wait) {
     talk_came = 0;
     const int queue = conversation_queue(getpid());
     if (queue < 0) return;  // he has hung up
-    const bool is_refused = _batched || with_callers.is_over(conversation_caller(queue, ""));
+    const std::string caller = conversation_caller(queue, "");
+    if (with_writers.is_over(caller)) {  // his line stays unread, which tells him
+        send_conv_msg(queue, conv_answer, conv_refused);
+        return;
+    }
+    const bool is_refused = _batched || with_callers.is_over(caller);
     auto text = receive_conv_msg(queue, conv_request);
     if (!text && !is_refused) {
         talk_came = !may_wait;
@@ -183,7 +194,7 @@ static void take_request(bool may_wait) {
         text = receive_conv_msg(queue, conv_request);
     }
     if (!_batched && text && text->starts_with(conv_notice_mark))
-        di_tell_notice(conversation_notice(queue, *text));
+        tell_line_of(caller, conversation_notice(queue, *text));
     else if (is_refused)
         send_conv_msg(queue, conv_answer, conv_refused);
     else
@@ -196,7 +207,7 @@ static void show_conversation_request() {
     const std::string name = std::exchange(ringing, {});
     const int queue = conversation_queue(getpid());
     if (queue < 0 || std::time(nullptr) - talk_came_at > answer_seconds)
-        return di_tell_notice(name + " requested conversation");
+        return tell_line_of(name, name + " requested conversation");
     const std::string caller = conversation_caller(queue, "");
     clrmsg();
     conversation_answer answer;
@@ -208,7 +219,7 @@ static void show_conversation_request() {
     }
     const bool too_late = alarm_fired;
     alarm_fired = 0;
-    if (answer != conversation_answer::accepted && !di_in_entry) with_callers.end(caller);
+    if (answer != conversation_answer::accepted && !di_in_entry) with_callers.wear(caller);
     if (answer == conversation_answer::accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
@@ -216,7 +227,7 @@ static void show_conversation_request() {
         send_conv_msg(queue, conv_answer, conv_refused);
     }
     clrmsg();
-    if (too_late || di_in_entry) di_tell_notice(name + " requested conversation");
+    if (too_late || di_in_entry) tell_line_of(name, name + " requested conversation");
 }
 
 static bool showing;

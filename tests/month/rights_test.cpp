@@ -1180,20 +1180,38 @@ TEST_F(rights, a_folder_that_was_anothers_names_no_empty_file_as_its_log) {
     EXPECT_EQ(site().as("carl", "wc -c < ~/.ssh/authorized_keys; rm -r ~/.ssh hers"), "0\n");
 }
 
-TEST_F(rights, nobody_calls_in_the_name_of_another) {
+TEST_F(rights, nobody_calls_in_the_name_of_another_or_covers_the_last_line_for_long) {
     terminal carl = site().at_terminal("carl", "zorspl waits");
     carl.wait_for("Waiting");
-    site().as("ann", "called=" + std::to_string(carl.process()) + R"(
-python3 << END
-import ctypes, struct
+    const auto ring = [](const terminal& called, const std::string& text, const std::string& then = "") {
+        return site().as("ann", "called=" + std::to_string(called.process()) + " text='" + text + R"('
+timeout 60 python3 << END
+import ctypes, struct, subprocess
 calls = ctypes.CDLL(None)
 queue = calls.msgget($called | 0x4D000000, 0o1666)
-calls.msgsnd(queue, struct.pack('q', 2) + b'root', 4, 0)
-END
-zornotify $called USR2)");
-    carl.wait_for("Request for conversation from ann");
+calls.msgsnd(queue, struct.pack('q', 2) + b'$text', ${#text}, 0)
+subprocess.run(['zornotify', '$called', 'USR2'])
+)" + then + "\nEND");
+    };
+    for (const std::string line : {"one", "two", "three"}) {
+        ring(carl, '~' + line);
+        carl.wait_for("ann: " + line);
+    }
+    EXPECT_EQ(ring(carl, "~four",
+                   "answer = ctypes.create_string_buffer(99)\n"
+                   "calls.msgrcv(queue, answer, 85, 1, 0)\n"
+                   "print(answer[8:9])\n"
+                   "calls.msgctl(queue, 0, None)"),
+              "b'N'\n");
     carl.hang_up();
     carl.wait_for_end();
+
+    terminal again = site().at_terminal("carl", "zorspl waits");
+    again.wait_for("Waiting");
+    ring(again, "root");
+    again.wait_for("Request for conversation from ann");
+    again.hang_up();
+    again.wait_for_end();
 }
 
 // Whose names the table of sessions can't tell apart.
