@@ -105,6 +105,41 @@ echo 'PROCEDURE main  OPEN other  END-PROCEDURE' > user.spl
 "$TALVEN/bin/zorcmp" -l -g demo user < /dev/null > messages
 check 'nothing of it was entered' "$(grep -c 'Object not defined in dictionary' messages)" 1
 
+# Two programs have each an object of its own on a record that gets a new version, and one that shares a field.
+mkdir apart && cd apart || exit 1
+apart() { # LETTER PICTURE
+    for program in one two; do
+        echo "FIELD ap-no PIC 99 FIELD ap-sum PIC $2
+            OBJECT buyers TYPE INDEXED FILE \"buyers\" VERSION \"$1\" RECORD ap-no ap-sum END-RECORD KEY IS ap-no
+            OBJECT $program-buyers LIKE buyers NO-JOINS
+            OBJECT $program-year LIKE buyers FILE \"$program\" VERSION \"$1\"
+            PROCEDURE main
+              IF \"$1\" = \"a\"
+                OPEN buyers CREATE OPEN $program-year CREATE SET ap-no = 1 SET ap-sum = 7 INSERT buyers INSERT $program-year
+              END-IF
+              GET $program-buyers FIRST MESSAGE str($program-buyers.ap-sum) GET $program-year FIRST MESSAGE str(ap-sum)
+            END-PROCEDURE" > $program.spl
+        compile -ln $program
+    done
+}
+show() { for program in one two; do "$TALVEN/bin/zorspl" -b $program < /dev/null 2>&1; done | tr -d ' ' | tr '\n' ','; }
+apart a 99
+"$TALVEN/bin/zordict" create firm
+for program in one two; do "$TALVEN/bin/zordict" load firm $program.op6 > messages; done
+show > messages
+apart b 'S9(6).99'
+waits() { echo "zordict: object '$1' shares a field that has changed: load the new version of its program, too"; }
+zordict load firm one.op6
+check 'the first of two programs' "$status $output" \
+    "0 $(waits two-buyers)$(printf '\n%s' "$(waits two-year)" "3 objects entered into 'firm'")"
+zordict load firm two.op6
+check 'the second' "$status $output" "0 3 objects entered into 'firm'"
+ZORDICT=firm "$TALVEN/bin/zorcopy" -bY > messages
+check 'the new version for both' "$? $(echo [!f]*.dat) $(show)" '0 buyersb.dat oneb.dat twob.dat 7,7,7,7,'
+ZORDICT=firm "$TALVEN/bin/zorcopy" -bY > messages
+check 'nothing is left to copy' "$? $(grep -c "Nothing to copy. Where programs need a new version" messages)" '0 1'
+cd ..
+
 # Its own program may change it, and leave fields out.
 sed -i 's/X(20)/X(9)/; s/ FIELD old PIC X$//; s/ qty old / qty /' orders.spl
 compile -ln orders
@@ -150,4 +185,13 @@ check 'objects that share a field which is not named' "$(grep -c "Not joined by 
 zordict load demo orders.spl
 check 'something else than a program' "$status $output" \
     "1 zordict: 'orders.spl' is not a compiled program of this version"
+# As a power cut leaves it.
+size=$(stat -c %s shops.op6)
+for whole in 20 40 60 80; do
+    truncate -s $((size * whole / 100)) shops.op6
+    truncate -s "$size" shops.op6
+    zordict load demo shops.op6
+    check "a program of which $whole % are whole" "$status $output" "1 zordict: 'shops.op6' is damaged"
+    compile -ln shops
+done
 exit $failed

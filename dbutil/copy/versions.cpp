@@ -247,9 +247,9 @@ static bool do_object(const definition& object, int dictionary) {
     return true;
 }
 
-// What the user has named himself is never passed over in silence.
+// What the user has named himself is never passed over in silence, nor is a dictionary without a new version.
 static void walk(const std::vector<std::string>& names, bool are_named) {
-    bool met_old_version = false;
+    bool met_old_version = false, has_work = are_named || settings.unloaddata || settings.loads();
     for (const std::string& name : names) {
         check_signals();
         need_dictionaries();
@@ -263,11 +263,14 @@ static void walk(const std::vector<std::string>& names, bool are_named) {
             if (std::exchange(met_old_version, true)) return;
         } else if (!std::isdigit(static_cast<unsigned char>(name[0]))) {
             const definition object = definition_in_buffer();
-            if (do_object(object, dictionary) || !are_named) continue;
+            const bool is_done = do_object(object, dictionary);
+            has_work |= is_done;
+            if (is_done || !are_named) continue;
             if (settings.unloaddata || !object.is_there()) raise_level(level_warning);
             mess("%s: %s", text_of(tx::nothing_to_copy), name.c_str());
         }
     }
+    if (!has_work) mess("%s", text_of(tx::no_new_version));
 }
 
 void new_version(const std::vector<std::string>& names) {

@@ -7,7 +7,8 @@
 //
 // An object that gets another FILE or VERSION leaves its old definition behind, under its old number and the
 // name ~NUMBER-name, so that zorcopy can read the old file. The fields of such a definition never change
-// their form: they are left behind in the same way.
+// their form: they are left behind in the same way. So are those of another program's object, whose file has
+// the old form until that program is loaded, too.
 #include "dbutil/dictionary/dictionary_load.h"
 
 #include <algorithm>
@@ -149,12 +150,27 @@ static std::string object_called(int number) {
                                 : std::string(get(dict.obj.data(), dict_object::obj_name));
 }
 
-// Whether old definitions have the field. No other object may have it.
-static bool is_held_by_old(int field, const std::string& what) {
+namespace {
+
+struct other_definitions {
+    std::set<int> left;             // by the objects that get a new version in this load
+    std::set<std::string> waiting;  // objects of other programs that keep a field as it was
+};
+
+}  // namespace
+
+// Whether others have the field as it was. Under an object of another program, only one that has had the
+// field, too, and leaves that behind may change it.
+static bool is_held_by_others(int field, const std::string& what, other_definitions& others) {
     const std::vector<int> holders = objects_with(field);
-    for (const int holder : holders)
-        if (const std::string name = object_called(holder); !name.starts_with(old_version_mark))
-            fail(what, "object '" + name + "' has another field of that name");
+    const bool is_left =
+        std::ranges::any_of(holders, [&](int holder) { return others.left.contains(holder); });
+    for (const int holder : holders) {
+        const std::string name = object_called(holder);
+        if (name.starts_with(old_version_mark)) continue;
+        if (!is_left) fail(what, "object '" + name + "' has another field of that name");
+        others.waiting.insert(name);
+    }
     return !holders.empty();
 }
 
@@ -283,12 +299,13 @@ static std::array<std::uint8_t, dict_key::size> make_key(int object, const objec
 // --- entering it
 
 // Enters a field and returns its number.
-static int store_field(const table_view& program, const object_layout& object, const object_field& field) {
+static int store_field(const table_view& program, const object_layout& object, const object_field& field,
+                       other_definitions& others) {
     const std::string what = name_of(object, field);
     fitting(field.name, dict_field::fld_name, what);
     const bool exists = find_field(field.name);
     if (exists && !is_same(dict.fld.data(), field) &&
-        is_held_by_old(get(dict.fld.data(), dict_field::fld_id), what))
+        is_held_by_others(get(dict.fld.data(), dict_field::fld_id), what, others))
         begin_version(dictionary_files[field_file], dict.fld, dict_field::fld_name, dict_field::fld_id,
                       dict_field::fld_old_id, what);
     auto record = dict.fld;
@@ -312,7 +329,7 @@ static int store_field(const table_view& program, const object_layout& object, c
 }
 
 // Enters an object whose layout and keys are not there.
-static void store_object(const table_view& program, const object_layout& object) {
+static void store_object(const table_view& program, const object_layout& object, other_definitions& others) {
     const std::string what = name_of(object);
     const bool exists = find_object(object.name);
     auto record = dict.obj;
@@ -333,7 +350,7 @@ static void store_object(const table_view& program, const object_layout& object)
 
     std::map<std::uint32_t, int> fields;
     for (const auto& field : object.fields) {
-        fields[field.field] = store_field(program, object, field);
+        fields[field.field] = store_field(program, object, field, others);
         put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(number));
         put(dict.rec.data(), dict_record::fld_id, static_cast<unsigned>(fields[field.field]));
         put(dict.rec.data(), dict_record::rec_offset, field.offset);
@@ -440,12 +457,11 @@ static bool opens_with_keys_of(const object_layout& old, const object_layout& ob
            });
 }
 
-static std::vector<std::string> replace_objects(const table_view& program,
-                                                const std::vector<object_layout>& objects) {
+static void replace_objects(const table_view& program, const std::vector<object_layout>& objects,
+                            loaded_objects& loaded) {
     end_version(dictionary_files[object_file], dict.obj, dict_object::obj_name, dict_object::obj_id);
     end_version(dictionary_files[field_file], dict.fld, dict_field::fld_name, dict_field::fld_id);
     std::set<int> left;
-    std::vector<std::string> changed;
     for (const auto& object : objects) {
         if (!find_object(object.name)) continue;
         if (!is_begun_version() && !has_same_file(object)) {
@@ -457,14 +473,19 @@ static std::vector<std::string> replace_objects(const table_view& program,
             const dictionary_layout old = gen_ob_dict(object.name);
             if (old.fault == layout_fault::none &&
                 !(has_same_record(old.layout, object) && opens_with_keys_of(old.layout, object)))
-                changed.push_back(object.name);
+                loaded.changed.push_back(object.name);
         }
         find_object(object.name);
         put(dict.obj.data(), dict_object::obj_recsize, 0u);
         store(dictionary_files[object_file], true, name_of(object));
         forget_layout(get(dict.obj.data(), dict_object::obj_id), left, name_of(object));
     }
-    for (const auto& object : objects) store_object(program, object);
+    other_definitions others;
+    for (const auto& object : objects)
+        if (find_object(object.name) && is_begun_version())
+            others.left.insert(get(dict.obj.data(), dict_object::obj_old_id));
+    for (const auto& object : objects) store_object(program, object, others);
+    loaded.waiting = {others.waiting.begin(), others.waiting.end()};
     // Fields that no object has any more were part of an old layout.
     for (const int field : left) {
         if (!objects_with(field).empty()) continue;
@@ -473,7 +494,6 @@ static std::vector<std::string> replace_objects(const table_view& program,
         if (find_drill_text(field) && del_dict(dictionary_files[documentation_file], 0) != 0)
             fail("field " + std::to_string(field));
     }
-    return changed;
 }
 
 static void remove_files(const dictionary_place& place, const std::vector<dictionary_file*>& files) {
@@ -515,14 +535,33 @@ void create_dictionary(const std::string& name) {
     }
 }
 
+// A power cut can leave zeros in a program.
+static bool is_sound(const object_layout& object) {
+    const auto has_field = [&](const object_key_part& part) { return object.find(part.field) != nullptr; };
+    return !object.name.empty() && !object.fields.empty() &&
+           std::ranges::all_of(object.fields,
+                               [](const object_field& field) {
+                                   return !field.name.empty() && field.size > 0 && field.occurs > 0 &&
+                                          field.size == bytesize(field.desc);
+                               }) &&
+           std::ranges::all_of(object.keys, [&](const object_key& key) {
+               return !key.parts.empty() && std::ranges::all_of(key.parts, has_field);
+           });
+}
+
 loaded_objects load_dictionary(const table_view& program) {
     std::vector<object_layout> objects;
+    int listed = 0;
     for (const auto link : table_list(program, program.header(op_header::h_objects), object_rec::o_next)) {
+        ++listed;
         const bool is_own = static_cast<std::int16_t>(program.get(link, object_rec::o_dictno)) < 0;
-        if (is_own) objects.push_back(read_layout(program, link));
+        if (!is_own) continue;
+        objects.push_back(read_layout(program, link));
+        if (!is_sound(objects.back())) throw bad_table_link(link);
     }
+    if (listed != program.header(op_header::h_nobjects)) throw bad_table_link(op_header::h_objects.at);
     const load_turn turn;
-    loaded_objects loaded{static_cast<int>(objects.size()), {}};
+    loaded_objects loaded{.count = static_cast<int>(objects.size())};
     std::erase_if(objects, [&](const auto& object) { return has_object(program, object); });
     if (objects.empty()) return loaded;
     // Where logging is off, nothing takes back the half of a change that a Ctrl-C would leave.
@@ -531,7 +570,7 @@ loaded_objects load_dictionary(const table_view& program) {
     const io_mode before = dict_mode[0];
     if (in_a_trans()) dict_mode[0] |= mode_in_trans | mode_lock;
     try {
-        loaded.changed = replace_objects(program, objects);
+        replace_objects(program, objects, loaded);
     } catch (...) {
         rollback_trans();
         dict_mode[0] = before;

@@ -19,6 +19,7 @@ void create_dictionary(const std::string& name);
 // was there for an object before is replaced. All of it happens or, after a fault, nothing.
 struct loaded_objects {
     int count = 0;
-    std::vector<std::string> changed;  // those that have another record now, but the same file
+    std::vector<std::string> changed{};  // those that have another record now, but the same file
+    std::vector<std::string> waiting{};  // those of other programs that still have an old form of a field
 };
 loaded_objects load_dictionary(const table_view& program);

@@ -57,6 +57,9 @@ static bool load(const std::string& name, const std::string& path) {
         "zordict: WARNING: the record or a key of object '%s' has changed: "
         "it needs a new VERSION, or its file can't be read\n";
     for (const std::string& object : loaded.changed) std::fprintf(stderr, warning, object.c_str());
+    constexpr char note[] =
+        "zordict: object '%s' shares a field that has changed: load the new version of its program, too\n";
+    for (const std::string& object : loaded.waiting) std::fprintf(stderr, note, object.c_str());
     std::printf("%d objects entered into '%s'\n", loaded.count, name.c_str());
     return loaded.changed.empty();
 }
