@@ -240,11 +240,26 @@ static int open_old(object_info& object, std::uint32_t flags, bool tolerant) {
     return object.o_fd;
 }
 
+// Who waits until nobody else has a file open gives up his own hold on it, since another may wait for that.
+// His objects open it again when they need it.
+static bool wait_for_others(object_info& object) {
+    if (object.program->lock_wait == lock_wait_never) return false;
+    const scoped_value<int> kept_iserrno(iserrno);
+    const std::string file = file_identity(object);
+    for (db_program* program : db_programs)
+        for (object_info& other : program->objects) {
+            const bool is_held = other.lock_state != 0 || (other.o_flags & (ob_exclusive | ob_in_trans)) != 0;
+            if (other.o_fd >= 0 && !is_held && other.state == 'I' && file_identity(other) == file)
+                leave_file(other, true);
+        }
+    return lock_wait(object);
+}
+
 static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
     const bool reads_pipe = object.state == 'N' && (flags & open_read_only);
     const io_mode mode = mode_create | keep | (flags & open_exclusive ? mode_lock : 0) |
                          (flags & open_private ? mode_private : 0) | (reads_pipe ? mode_read_only : 0);
-    while (open_call(object, mode) < 0 && is_locked_error() && !keep && lock_wait(object)) {
+    while (open_call(object, mode) < 0 && is_locked_error() && !keep && wait_for_others(object)) {
     }
     end_lock_wait();
     object.o_index = 1;
@@ -412,8 +427,11 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
 }
 
 // The old file stays open until there is a new one: where none can be made, a transaction may have to take
-// back what it has changed there.
+// back what it has changed there. Only in a transaction does it wait so for others.
 static int open_anew(object_info& object, std::uint32_t flags) {
+    const std::int16_t patience = object.program->lock_wait;
+    const scoped_value<std::int16_t> kept_patience(object.program->lock_wait,
+                                                   object.o_flags & ob_in_trans ? patience : lock_wait_never);
     const int old = std::exchange(object.o_fd, -1);
     const std::uint32_t old_flags = object.o_flags;
     const std::int16_t old_locks = object.lock_state;
@@ -456,8 +474,12 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
             return report_open(object, flags, quiet);
         }
         if (!name || only_listed_take_part()) flags |= object.o_flags & ob_in_trans;
-        if (!name && object.state == 'I' && (flags & open_create) && !(flags & open_temporary))
-            return open_anew(object, flags) >= 0 ? 0 : report_open(object, flags, quiet);
+        if (!name && object.state == 'I' && (flags & open_create) && !(flags & open_temporary)) {
+            if (open_anew(object, flags) >= 0) return 0;
+            const bool waits = is_locked_error() && !(object.o_flags & ob_in_trans) &&
+                               object.program->lock_wait != lock_wait_never;
+            if (!waits) return report_open(object, flags, quiet);
+        }
         leave_file(object, !name && !starts_anew);
     }
     close_lookup(object);  // it may be of another file
@@ -480,7 +502,7 @@ int remove_file(object_info& object) {
     int result = 0;
     if (const std::string path = vername_server(object); !path.empty()) {
         const io_call call{.op = io_op::erase, .mode = obj_io_mode(object), .path = path};
-        while ((result = driver(call)) < 0 && is_locked_error() && lock_wait(object)) {
+        while ((result = driver(call)) < 0 && is_locked_error() && wait_for_others(object)) {
         }
         end_lock_wait();
     }

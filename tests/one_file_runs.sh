@@ -146,6 +146,25 @@ run selling > sale2 &
 wait
 check 'two sales of the last piece' "$(sort sale1 sale2 | xargs)" '10011 sold'
 
+# Each waits until the other has left the file.
+for way in 'OPEN stockf TRUNCATE PERMANENT' 'CLOSE stockf AND REMOVE ON ERROR END-ON'; do
+    program emptying <<END
+#include "files.inc"
+PROCEDURE main
+  GET stockf FIRST GET other-stock FIRST
+  COMMAND "sh" NO-REFRESH PARAMETERS "-c" "touch seen.\$PPID; while [ \$(ls seen.* | wc -l) -lt 2 ]; do sleep 0.01; done"
+  $way
+  MESSAGE "done"
+END-PROCEDURE
+END
+    run shelf
+    rm -f seen.*
+    run emptying > emptied1 &
+    run emptying > emptied2 &
+    wait
+    check "two that look and then $way" "$(grep -ho 'done$' emptied1 emptied2 | xargs)" 'done done'
+done
+
 cat > dated.inc <<'END'
 FIELD k PIC 99  FIELD g PIC 9  FIELD d PIC 99
 OBJECT dated TYPE INDEXED FILE "dated" RECORD k g d END-RECORD KEY k UNIQUE KEY IS g d
