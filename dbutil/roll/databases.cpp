@@ -29,6 +29,7 @@
 #include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 
 constexpr char separators[] = "/\\";
@@ -215,10 +216,12 @@ static bool is_usable(const std::string& directory) {
 
 static void add_db(const std::string& directory) {
     if (is_ignored[directory] = !is_usable(directory); !is_ignored[directory]) return;
-    const bool is_there = access(directory.c_str(), F_OK) == 0;
-    const std::string text = options.master ? "'" + directory + "' is no database of this log - "
-                             : is_there     ? "Database '" + directory + "' not locked - "
-                                            : "Folder '" + directory + "' is missing - ";
+    const bool is_there = access(directory.c_str(), F_OK) == 0, is_closed = !is_there && errno == EACCES;
+    const std::string text =
+        options.master ? "'" + directory + "' is no database of this log - "
+        : is_there     ? "Database '" + directory + "' not locked - "
+        : is_closed    ? "Folder '" + directory + "' can't be entered by " + login_name(geteuid()) + " - "
+                       : "Folder '" + directory + "' is missing - ";
     if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
         abort_run(text + "ABORTING!!");
     // Its changes since the backup are lost when the operator takes a new one and empties the log. So are

@@ -149,6 +149,10 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     site().as("ann", "rm zorroll.log* && ln -s nowhere zorroll.log");
     EXPECT_HOLDS(site().as("carl", "echo locked=Repair >> .zor_db; zorroll -F; sed -i /locked/d .zor_db"),
                  "finished");
+    EXPECT_HOLDS(
+        site().run(
+            "mkdir -m 700 ../kept; mkdir -p ../kept$PWD; zorroll -F -p ${PWD%/*}/kept 2>&1; rm -r ../kept"),
+        "can't be entered by carl");
 }
 
 TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_who_is_refused) {
