@@ -161,7 +161,9 @@ const std::string shop_objects = customer_file + R"(
     OBJECT far-cust LIKE cust NO-JOINS
 )";
 
-std::string program_of(const std::string& screen, const session& played) {
+}  // namespace
+
+static std::string program_of(const std::string& screen, const session& played) {
     std::string acts;
     int number = 0;
     for (const turn& each : played.turns)
@@ -198,8 +200,6 @@ std::string program_of(const std::string& screen, const session& played) {
         END-PROCEDURE
 )";
 }
-
-}  // namespace
 
 static void play(const screen_program& shop, const std::string& screen, unsigned seed) {
     const session played(seed, !screen.starts_with("PRIMARY"));
