@@ -14,7 +14,7 @@ struct api_port {
     std::string user;     // empty: the server's own
     std::string program;  // with its arguments, as words for the shell
     listening_port listening{};
-    pid_t service = 0;
+    pid_t service = 0;  // until it has got its port
     std::time_t started = 0;
 };
 
@@ -29,7 +29,8 @@ struct ports_server {
 // ports_file.cpp. Bad lines are reported and left out; false when the file can't be read.
 bool load_api_ports(ports_server& server, const std::string& path);
 bool initiate_apis(ports_server& server);
-// Starts those again that have crashed. Behind any other end the port is free.
+// Starts those whose port has become free, and those again that have crashed. Behind any other end the port
+// is free.
 void look_after_apis(ports_server& server);
 std::optional<int> whole_number_of(const std::string& digits);
 

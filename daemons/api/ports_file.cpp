@@ -67,17 +67,24 @@ static bool initiate(api_port& service) {
     if (api_daemon.verbose) say_plainly("Initiating '" + command + "'");
     service.started = std::time(nullptr);
     service.service = start_service(service.user, [&] {
-        if (service.listening.server) hand_over(service.listening);
+        hand_over(service.listening);
         execute({"/bin/sh", "-c", command});
         say("Can't exec '%s' (errno=%d)", "/bin/sh", errno);
     });
     return service.service > 0;
 }
 
+// One whose port is taken waits for that, as behind a restart for a call that still runs.
+static bool initiate_at_port(api_port& service) {
+    service.listening = listen_for_service(static_cast<std::uint16_t>(service.port));
+    return !service.listening.server || initiate(service);
+}
+
 bool initiate_apis(ports_server& server) {
     for (api_port& service : server.api_services) {
-        service.listening = listen_for_service(static_cast<std::uint16_t>(service.port));
-        if (!initiate(service)) return false;
+        if (!initiate_at_port(service)) return false;
+        if (!service.listening.server)
+            say("%s", connection_error(errno, static_cast<std::uint16_t>(service.port), nullptr).c_str());
     }
     return true;
 }
@@ -86,9 +93,11 @@ void look_after_apis(ports_server& server) {
     constexpr int least_seconds = 5;  // between two starts of one that crashes at once
     const std::vector<pid_t>& running = running_services();
     for (api_port& service : server.api_services) {
-        if (!service.listening.server || std::ranges::find(running, service.service) != running.end())
+        if (service.service == 0)
+            initiate_at_port(service);
+        else if (!service.listening.server || std::ranges::find(running, service.service) != running.end())
             continue;
-        if (!has_crashed(service.service))
+        else if (!has_crashed(service.service))
             service.listening = {};
         else if (std::time(nullptr) >= service.started + least_seconds)
             initiate(service);

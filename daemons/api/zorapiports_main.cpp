@@ -102,7 +102,8 @@ static int next_client() {
 
 [[noreturn]] static void serve_clients() {
     while (!terminate_requested) {
-        look_after_apis(server);
+        running_services();
+        if (starts_services) look_after_apis(server);
         const int client = next_client();
         if (client < 0) continue;
         if (!api_daemon.debug_mode) api_daemon.verbose = false;

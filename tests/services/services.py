@@ -536,9 +536,11 @@ class Ports(Fixture):
                                ("help", refusal("API Port Service Killed"))])
         wait_for(lambda: not own_processes())
 
-    def test_leaves_the_port_of_a_crashed_service_to_nobody(self):
+    def test_waits_for_a_port_and_leaves_that_of_a_crashed_service_to_nobody(self):
         self.port, port = free_ports(2)
-        self.assertEqual(self.ports_server(f"{port},one,,,shop one\n"), 0)
+        with socket.create_server(("127.0.0.1", port)):  # as behind a restart, while a call still runs
+            self.assertEqual(self.ports_server(f"{port},one,,,shop one\n"), 0)
+            self.assertIn("server connection error (98)", self.messages())
         self.assertEqual(self.connect(port).call("started"), 'status=0 (word="one")')
         command = f"{site}/bin/zorapi\0-w\0{port}\0".encode()
         [service] = [pid for pid in own_processes() if Path(f"/proc/{pid}/cmdline").read_bytes().startswith(command)]
