@@ -480,14 +480,17 @@ walk_stop entry_walk::enter_field() {
     }
     // What it holds, not its default: who leaves it by a key has taken no value.
     if (end.key != di_key_mouse_moved) show_field(input, true);
-    re_enter = 0;
+    const bool keeps_value = std::exchange(re_enter, 0) == re_enter_optional;
     if (is_refused && accepted_for == input.operation &&
         (end.key == di_key_cancel || end.key == di_key_previous)) {
         store_input(input, accepted);  // a further page leaves in its fields what they hold
         show_field(input, true);
     }
     if (end.key != di_key_help && end.key != di_key_lookup) chosen_for = 0;
-    return act_on(end);
+    const walk_stop stop = act_on(end);
+    const bool has_led_nowhere = stop == again() && re_enter == 0 && !(scr->flags & frame_finishing);
+    if (keeps_value && has_led_nowhere) re_enter = re_enter_optional;
+    return stop;
 }
 
 void show_passed(const accept_desc& input, step_progress* progress) {
