@@ -267,6 +267,42 @@ TEST(lists, select_by_a_parameter_that_is_named_like_the_column) {
     leave(user);
 }
 
+// A new record has got the removed one's number in the file, and has the same customer.
+TEST(lists, keep_a_joined_row_whose_record_a_colleague_has_replaced) {
+    const std::string list = " REVIEW OCCURS 3 REVIEW-FROM-START", hires = R"(
+        OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 9 code END-RECORD KEY hire UNIQUE
+)";
+    for (const std::string& clauses : {std::string(), list, " ORDER BY town" + list}) {
+        SCOPED_TRACE(clauses);
+        const customers shop(3, hires + R"(
+            FIELD told PIC 9
+            MODE tell PROMPT "Tell" CURRENT PERFORM telling
+            PROCEDURE main
+                OPEN hires CREATE
+                FOR hire = 1 TO 3 SET code = hire * 10 INSERT hires END-FOR
+                CLOSE hires
+                DO desk
+            END-PROCEDURE
+            PROCEDURE telling
+                SET told += 1
+                DISPLAY concat(str(told), ": ", str(hire), " of ", str(code), ".") @ 12,5
+            END-PROCEDURE
+            SCREEN desk SELECT * FROM hires, cust)" +
+                                    clauses + R"( ALLOW tell search
+            DETAIL DISPLAY hire @ 2,5 town @ 2,10 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
+        shop.write_file("replace.spl", customer_file + hires + R"(
+            PROCEDURE main GET hires KEY IS 1 LOCK DELETE hires SET hire = 7 INSERT hires END-PROCEDURE)");
+        shop.run("zorcmp -l -n replace");
+        terminal user = shop.start();
+        press(user, "", "Tell");
+        shop.run_batch("replace");
+        press(user, "t", "1: 1 of 10.");
+        press(user, "t", "2: 1 of 10.");
+        press(user, down + "t", "3: 2 of 20.");
+        leave(user);
+    }
+}
+
 // --- any keys ---
 
 namespace {

@@ -307,7 +307,8 @@ static void return_to_joined(const step_record& step, joined_record& joined, boo
     object_info& object = *place.object;
     if (seen.values.empty() && !selects_anew && !is_used_since(place)) return;
     const bool stays = was_current && !is_undone(place) && has_current(object) && object.rowid == place.rowid;
-    const bool is_as_seen = was_current && object.count.updates == place.used.updates;
+    const bool has_key = was_current || selected_fields(object) == 0;  // else the row may lack it
+    const bool is_as_seen = has_key && object.count.updates == place.used.updates;
     const bool is_there =
         stays ? reread_in_place(object)
               : read_again_at(place, is_as_seen ? seen.values : std::vector<std::uint8_t>(), false);
