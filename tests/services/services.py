@@ -450,12 +450,14 @@ class Manager(Fixture):
         self.assertEqual(second.returncode, 255)
         self.assertIn(f"already running (pid={first})", second.stdout)
         self.assertIn(f"(pid {first}) terminated", run("zorapimgr", "-s", "firm").stdout)
+        wait_for(lambda: not own_processes())
         self.manager()
         self.assertIn("terminated", run("zorapimgr", "-s", "firm").stdout)
         wait_for(lambda: not own_processes())
 
     @unittest.skipUnless(is_root, "takes another user")
     def test_takes_no_ordinary_user_for_the_broker(self):
+        self.addCleanup(os.seteuid, 0)
         for broker in "", f", User={login.pw_name}":
             self.configure(broker=broker)
             for program in ["zorapimgr", "firm"], ["zorapi", "-a", "firm", "shop", "hello"]:
