@@ -1,6 +1,7 @@
 #include "dbutil/roll/mirror.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -24,6 +25,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/site/session_notices.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -249,8 +251,13 @@ void check_if_alone() {
     const auto is_other = [](const utab_entry& entry) {
         return entry.pid != getpid() && runs_own_program(entry.pid);
     };
-    if (std::ranges::none_of(*table, is_other)) return;
+    const auto other = std::ranges::find_if(*table, is_other);
+    if (other == table->end()) return;
+    // Anybody may write the table: only the system knows whose the process is.
+    struct stat process {};
+    stat(("/proc/" + std::to_string(other->pid)).c_str(), &process);
     tell("There are other TALVEN tasks running!");
+    tell(text_format("One is process %d of %s.", other->pid, login_name(process.st_uid).c_str()));
     tell("Mirroring must be the only TALVEN task on this machine!");
     tidy_up(-1);
 }
