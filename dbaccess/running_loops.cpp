@@ -21,6 +21,7 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.brought.clear();
     loop.changed_records.clear();
     loop.deleted = loop.is_outdated = false;
+    loop.stored.clear();
     loop.outer = std::exchange(object.loop, &loop);
     if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
     loop.way.reset();
@@ -319,8 +320,11 @@ void begin_bringing(const object_info& object, running_loop& loop) {
 void note_stored_record(const object_info& object) {
     if (!bringing) return;
     const auto file = file_of(object);
-    for (running_loop* loop = bringing; loop; loop = loop->next_bringing)
-        loop->is_outdated |= loop->brought_from == file;
+    for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
+        if (loop->brought_from != file) continue;
+        loop->is_outdated = true;
+        loop->stored.push_back(object.rowid);
+    }
 }
 
 void note_other_record(const object_info& object, bool is_new) {

@@ -46,7 +46,9 @@ struct running_loop {
     bool brings = false;  // records: their file is known, and the loop is in the list of those that do
     std::array<std::uint64_t, 2> brought_from{};
     running_loop* next_bringing = nullptr;
-    bool is_outdated = false;  // since the last read, the program has changed a record of that file
+    // Since the last read, the program has changed records of that file: these, or by a roll-back.
+    bool is_outdated = false;
+    std::vector<row_id> stored;
     // What the open transaction has taken out of both by deleting it, and the numbers of its new records.
     struct changed_record {
         row_id rowid;
@@ -82,6 +84,7 @@ inline void note_loop_read(const object_info& object, running_loop& loop, const 
     if (loop.outer) forget_replaced_rows(object, loop.outer, record);
     loop.place = running_loop::here;
     loop.deleted = loop.is_outdated = false;
+    loop.stored.clear();
     loop.renamed.reset();
     loop.record = record;
     loop.rowid = object.rowid;

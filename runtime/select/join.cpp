@@ -30,14 +30,16 @@ static void keep_as_read(sel_state& select) {
     if (select.has(sel_of_screen | sel_grouped)) return;
     for (sel_object* const object : std::span(select.objects).subspan(1)) {
         auto& [rowid, record] = object->read_last;
-        const auto keep = [&] {
-            if (!rowid_is_null(rowid)) object->as_read.try_emplace(rowid, record);
+        const auto keep_changed = [&] {
+            const bool is_changed = !rowid_is_null(rowid) && std::ranges::find(object->loop.stored, rowid) !=
+                                                                 object->loop.stored.end();
+            if (is_changed) object->as_read.try_emplace(rowid, record);
         };
-        if (object->loop.is_outdated) keep();
+        keep_changed();
         rowid = object->is_null ? row_id{} : object->row_record;
         const std::uint8_t* const now = object->cursor.record();
         record.assign(now, now + object->info->layout.record_size);
-        if (object->loop.is_outdated) keep();
+        keep_changed();
     }
 }
 
