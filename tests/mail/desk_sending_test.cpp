@@ -261,7 +261,7 @@ TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor)
     store(site.home("ann") / ".talven", "[zormail]\nPreferred Editor=Y\n");
     site.write_file(
         "editor",
-        "#!/bin/sh\ncp \"$1\" ~/seen; sed -i 's/Subject:$/& Reminder\\nPay the rent in Köln./' \"$1\"\n");
+        "#!/bin/sh\ncp \"$1\" ~/seen; sed -i~ 's/Subject:$/& Reminder\\nPay the rent in Köln./' \"$1\"\n");
     site.run("chmod +x editor");
     user_terminal ann(
         site, "ann", {"env", "MAIL=/nowhere/ann", "EDIT=" + (site.directory / "editor").string(), "zormail"});

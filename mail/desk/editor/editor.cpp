@@ -1,22 +1,17 @@
 // The editor's keys and its picture, and the hand-over of the text to the user's preferred editor.
 #include "mail/desk/editor/editor.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "curses/extras.h"
+#include "display/process/editor.h"
 #include "lib/ascii.h"
 #include "lib/character_columns.h"
-#include "lib/descriptor.h"
 #include "lib/site/paths.h"
-#include "lib/terminal_text.h"
+#include "mail/desk/forms/form_parts.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/oldscreen/oldscreen.h"
-#include "mail/store/message/charsets.h"
 #include "mail/store/session.h"
-#include "mail/store/store_files.h"
 
 using namespace oldscreen;
 
@@ -114,29 +109,15 @@ static void edit_on_screen(WINDOW* window, text_buffer& buffer, int top) {
     }
 }
 
-static bool write_temporary(std::string& path, std::string_view text) {
-    if (get_tmp_name_ext(path, "", "", true) != 0) return false;
-    file_descriptor file(path, O_WRONLY);
-    return file && write_all(file.get(), text) && file.close();
-}
-
-static bool read_temporary(const std::string& path, std::string& text) {
-    const file_descriptor file(path, O_RDONLY);
-    return file && read_rest(file.get(), text);
-}
-
-// The buffer stays as it is unless the edited text came back. The editor knows the terminal's code, not the
-// data's.
+// The buffer stays as it is unless a changed text came back.
 static void do_edit_one_mail(const std::string& editor, text_buffer& buffer) {
-    std::string path, edited;
-    if (!write_temporary(path, terminal_is_utf8() ? utf8_from_data(text_of(buffer)) : text_of(buffer))) {
-        message_box("Can't create temporary file");
-    } else if (do_mail_child({editor, path}, true); !read_temporary(path, edited)) {
-        message_box("Can't open temporary file");
-    } else {
-        buffer = edited_file_text(data_from_mail(edited));
-    }
-    unlink(path.c_str());
+    const edit_result edited = [&] {
+        const popup_window cover(no_border, full_screen);
+        return edit_text(text_of(buffer), {}, {editor});
+    }();
+    if (edited.status == edit_status::not_written) message_box("Can't create temporary file");
+    if (edited.status == edit_status::not_read) message_box("Can't open temporary file");
+    if (edited.status == edit_status::changed) buffer = edited_file_text(edited.text);
 }
 
 void enter_mail(WINDOW* window, text_buffer& buffer, edit_kind kind) {
