@@ -260,6 +260,16 @@ TEST_F(mail_store, where_nothing_more_fits_messages_can_still_be_deleted) {
     }
     EXPECT_EQ(got(maildir), letter("b") + letter("d"));
     EXPECT_EQ(got(make_notefile("f")), folder_form(letter("b")));
+
+    put(maildir, all);
+    const auto file_away = [] {
+        mailbox box = opened(inbox());
+        for (const int read : {0, 2}) change_status_subject(box, nth(box, read), true);
+        return rewrite_inbox(box, "read") && said.empty();
+    };
+    EXPECT_EQ(with_file_limit(150, file_away), 0);
+    EXPECT_EQ(got(maildir), letter("b") + letter("d"));
+    EXPECT_EQ(subjects(opened(folder_box("read")).messages), "ac");
 }
 
 TEST_F(mail_store, a_kill_in_the_middle_of_a_rewrite_leaves_the_folder_recovered) {

@@ -239,6 +239,9 @@ static bool try_rewriting(mailbox& box, const mail_lock& lock, destination& fold
     std::string after = merged(now, box, folder.name.empty() ? nullptr : &read);
     folder.failed = !read.empty() && !file_silently(folder.name, read);
     if (folder.failed) return true;
+    // Whatever comes now, nothing is filed twice, and on a full disk these make room.
+    for (mail_msg& message : box.messages)
+        if (!folder.name.empty() && was_read_here(message)) message.flags |= mail_deleted;
     if (after != *now.bytes && !(box.type == type_folder ? replace_file(box.path, after)
                                                          : rewrite_in_place(lock.file(), *now.bytes, after)))
         return false;
