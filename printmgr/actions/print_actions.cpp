@@ -11,8 +11,8 @@
 #include "spool/form_types.h"
 #include "spool/printing/printing.h"
 
-static bool print_setup_maint(setup_fields fields, bool of_tagged) {
-    std::string title = phrase(of_tagged ? txt::print_tagged_title : txt::print_title);
+static bool print_setup_maint(setup_fields fields, txt what) {
+    std::string title = phrase(what);
     const std::string& form = fields.setup.form;
     if (!form.empty() && form != no_form_name()) title = phrase(title, "-", form);
     return form_accepted({title, 9, 50, fields.in_form(), true});
@@ -61,7 +61,7 @@ static bool print_current(report_list_entry& entry, print_setup setup, bool from
     } else if (from_list) {
         setup_fields fields{setup};
         fields.take(report->facts);
-        if (!print_setup_maint(fields, false)) return false;
+        if (!print_setup_maint(fields, txt::print_title)) return false;
     }
     if (!has_printer(setup) || !may_go_on_with(report->facts)) return false;
     return print_and_mark(entry, *report, setup);
@@ -74,7 +74,7 @@ static bool print_tagged(report_list& list, print_setup setup, bool on_other_pri
         on_other_printer
             ? choose_other_printer(setup)
             : print_setup_maint({.setup = setup, .own_form = form, .range_enabled = 0, .length_enabled = 0},
-                                true);
+                                txt::print_tagged_title);
     if (!chosen || !has_printer(setup)) return false;
     bool all_printed = true;
     for (report_list_entry* entry : list.tagged) {
@@ -100,8 +100,8 @@ void print_all(workplace& place) {
     print_setup setup = place.setup;
     setup.form = no_form_name();
     setup.take_definition(nullptr);
-    const bool has_tags = place.list.works_on_tags();
-    if (print_setup_maint({.setup = setup, .range_enabled = !has_tags, .length_enabled = 0}, has_tags) &&
+    if (print_setup_maint({.setup = setup, .range_enabled = !place.list.works_on_tags(), .length_enabled = 0},
+                          txt::print_unprinted_title) &&
         has_printer(setup))
         do_print_all(place.list, setup, false);
 }

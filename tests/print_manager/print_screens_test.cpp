@@ -146,6 +146,8 @@ TEST_F(print_screens, actions_in_the_list_hit_the_chosen_reports_with_and_withou
     user.wait_for_rows("b|c|e|f|");
     user.type(keys::up + "t" + keys::up + "tt" + keys::up + keys::up + "t");  // e only for a moment
     user.wait_for_rows("b|2c|e|1f|");
+    user.step("u", "Print all unprinted reports");
+    user.close(cancel, "Printer    :");
     user.step("p", "Print all tagged reports");
     user.step(enter, "Remove all tagged reports ?");
     user.close("n", "Remove all tagged");
