@@ -57,12 +57,14 @@ static bool read_arguments(int argc, char** argv, print_order& order) {
 namespace {
 
 // Others may write beside the report, and could put a link to the user's own files in the place of a page
-// that is to be printed. So only the extract lies there, where the stylesheet finds what it refers to.
+// that is to be printed. So only the extract lies there, where the stylesheet finds what it refers to; and
+// not even that in a folder which is closed to the user.
 struct work_files {
     std::string extract, html, text;
 
     bool make_names(const std::string& report) {
-        const std::string beside = report.substr(0, report.rfind('/') + 1) + '.';
+        const std::string folder = report.substr(0, report.rfind('/') + 1) + '.';
+        const std::string beside = access(folder.c_str(), W_OK) == 0 ? folder : "";
         return get_tmp_name_ext(html, "", ".html", false) == 0 &&
                get_tmp_name_ext(text, "", ".txt", false) == 0 &&
                get_tmp_name_ext(extract, beside, ".xml", false) == 0;

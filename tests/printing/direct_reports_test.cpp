@@ -111,6 +111,11 @@ TEST_F(direct_reports, zorxmlprint_prints_the_pages_asked_for) {
                   result)
             << options;
     }
+    // The reports of an archive, in which the user writes nothing.
+    EXPECT_EQ(
+        status_of("chmod a-w reports; setpriv --bounding-set -dac_override "
+                  "zorxmlprint reports/*.xml office -f 2 -t 2; chmod u+w reports; tr -d '\\n' < paper1"),
+        "]two<0>\n");
     set_printers("office, dev=tray, type=marks, no_ff");  // a device makes no copies
     EXPECT_EQ(status_of("touch tray; zorxmlprint reports/*.xml office -t 1 -c 2; grep -c one tray"),
               "2\n<0>\n");
