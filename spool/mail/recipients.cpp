@@ -50,9 +50,8 @@ bool read_mail_list(const std::string& path, std::vector<std::string>& members) 
     return true;
 }
 
-bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries) {
-    std::string text;  // as much as a change reads: what is missing here would be removed there
-    if (!read_shared(path, text)) return false;
+std::vector<address_book_entry> parse_address_book(const std::string& text) {
+    std::vector<address_book_entry> entries;
     for (const std::string& line : filled_lines(text)) {
         std::vector<std::string> fields = fields_of(line);
         std::erase(fields, "");
@@ -60,6 +59,13 @@ bool read_address_book(const std::string& path, std::vector<address_book_entry>&
         fields.resize(3);
         entries.push_back({fields[0], fields[1], fields[2][0] == 'Y' || fields[2][0] == 'y'});
     }
+    return entries;
+}
+
+bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries) {
+    std::string text;  // as much as a change reads: what is missing here would be removed there
+    if (!read_shared(path, text)) return false;
+    entries = parse_address_book(text);
     return true;
 }
 

@@ -38,7 +38,8 @@ inline constexpr char mail_list_prefix = 'L';  // before a list's name in the na
 // Locks and half-written copies stand beside the mail store's files, and are no lists, folders or mailboxes.
 bool is_working_file(std::string_view name);
 
-// These three give false when there is nothing to read from, and append to what the caller has.
+std::vector<address_book_entry> parse_address_book(const std::string& text);
+// These three give false when there is nothing to read from. The last two append to what the caller has.
 bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries);
 bool read_mail_list_names(const std::string& directory, std::vector<std::string>& names);  // in no order
 bool read_mail_list(const std::string& path, std::vector<std::string>& members);

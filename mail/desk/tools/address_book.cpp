@@ -55,9 +55,8 @@ bool address_book::write() {
     const std::string path = path_of(scope);
     std::string text;
     // What another session has added meanwhile comes in, and what it has removed stays out.
-    const auto merge = [&](const std::string&) {
-        const address_book now(public_lock);
-        const std::set<std::string> in_file = lines_of(now.entries), here = lines_of(entries);
+    const auto merge = [&](const std::string& stored) {
+        const std::set<std::string> in_file = lines_of(parse_address_book(stored)), here = lines_of(entries);
         for (const address_book_entry& entry : entries)
             if (const std::string line = file_line(entry); in_file.contains(line) || !before.contains(line))
                 text += line;
