@@ -125,7 +125,7 @@ static slot_counts count_slots(const page_view& view, std::uint32_t slots, std::
 
 static std::string lost_records(const char* reason, std::uint32_t missing, std::uint32_t known) {
     return std::string(reason) + ": " + std::to_string(missing) + " of " + std::to_string(known) +
-           " records are missing";
+           records_are_missing;
 }
 
 std::uint32_t count_lost_records(isam_file& file) {

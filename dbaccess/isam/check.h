@@ -8,6 +8,9 @@
 
 using check_listener = std::function<void(const std::string& line)>;
 
+// Ends the line of a fault that only a backup can mend: a rebuild goes on without these records.
+inline constexpr char records_are_missing[] = " records are missing";
+
 // True when every index holds every record once, in order, and every page and record number is accounted for.
 // Each fault gives a line. Nobody may change the file meanwhile. Equal values in a unique key are no fault of
 // the index, and no rebuild can help: they give a line too, and are counted.

@@ -170,6 +170,8 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
 TEST_F(crash, a_file_that_a_power_cut_has_shortened_is_not_mended_in_silence) {
     end(start_stuck_program());
     fs::resize_file("ileft.dat", fs::file_size("ileft.dat") / 2);
+    EXPECT_EQ(run("bcheck ileft"), 2);
+    EXPECT_HOLDS(output, "Restore the backup");
     EXPECT_EQ(run("zorroll -C"), 1) << output;
     EXPECT_HOLDS(output, " records are missing");
     EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");
