@@ -114,7 +114,7 @@ struct rights : testing::Test {
                                   const std::string& then) {
         return site().as("carl", "exec 2> ~/out; (" + site().handbook_commands(page, first) + ")" + then);
     }
-    // Root types the commands of "Backups, recovery and a mirror" that begin so. What they say, and their
+    // Root types the commands of "Backups and recovery" that begin so. What they say, and their
     // status.
     static std::string root_types(const std::string& first) {
         return site().run("bash << 'END' 2>&1" + site().handbook_commands("recovery.md", first) +
