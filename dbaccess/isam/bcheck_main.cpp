@@ -35,29 +35,23 @@ static outcome give_up(const char* what, int error) {
 
 static outcome check_open(isam_file& file, bool mends) {
     std::printf("    record length %d, %d indexes\n", file.record_length, static_cast<int>(file.keys.size()));
-    int duplicates = 0;
-    bool lacks_records = false;
-    const auto tell = [&](const std::string& line) {
-        lacks_records |= line.ends_with(records_are_missing);
-        print(line);
-    };
+    check_counts counts;
     outcome found = good;
     const page_view begun = begin_view(file);
-    if (!verify_indexes(file, tell, &duplicates)) {
+    if (!verify_indexes(file, print, &counts)) {
         // Whoever may only read it can't prevent that.
         if (!mends && !still_valid(begun)) return give_up("Somebody has changed it meanwhile", ISERR_LOCKED);
         if (!mends) {
-            print(lacks_records ? "Restore the backup: bcheck -y would go on without them"
-                                : "bcheck -y makes the indexes anew");
+            print(counts.lost > 0 ? "Restore the backup: bcheck -y would go on without them"
+                                  : "bcheck -y makes the indexes anew");
             return wrong;
         }
         if (int error = rebuild_indexes(file)) return give_up("Cannot rebuild", error);
-        duplicates = 0;
-        if (!verify_indexes(file, print, &duplicates)) return wrong;
+        if (!verify_indexes(file, print, &counts)) return wrong;
         found = mended;
     }
     if (mends) vouch_for_indexes(file);
-    if (duplicates > 0) return wrong;
+    if (counts.duplicates > 0) return wrong;
     print(found == good ? "good" : "mended");
     return found;
 }

@@ -125,7 +125,7 @@ static slot_counts count_slots(const page_view& view, std::uint32_t slots, std::
 
 static std::string lost_records(const char* reason, std::uint32_t missing, std::uint32_t known) {
     return std::string(reason) + ": " + std::to_string(missing) + " of " + std::to_string(known) +
-           records_are_missing;
+           " records are missing";
 }
 
 std::uint32_t count_lost_records(isam_file& file) {
@@ -159,7 +159,10 @@ std::uint32_t count_lost_records(isam_file& file) {
     return std::max(lost, std::min(known - std::min(known, found.records), found.blank));
 }
 
-bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {
+bool verify_indexes(isam_file& file, const check_listener& tell, check_counts* counts) {
+    check_counts uncounted;
+    check_counts& found = counts ? *counts : uncounted;
+    found = {};
     bool good = true;
     auto report = [&](const std::string& line) {
         good = false;
@@ -178,16 +181,16 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     if (!head_is_sound(file, 2) || !head_is_sound(file, 3))
         report("A copy of the key descriptions is damaged");
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
-    if (slots > stored)
-        return report(lost_records("The data file is too short",
-                                   known - std::min(known, count_slots(view, stored, room).records), known)),
-               false;
+    if (slots > stored) {
+        found.lost = known - std::min(known, count_slots(view, stored, room).records);
+        return report(lost_records("The data file is too short", found.lost, known)), false;
+    }
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;
     std::uint32_t records = count_slots(view, slots, room).records;
     if (records != known) report("The number of records is wrong");
-    if (const std::uint32_t lost = records < known ? count_lost_records(file) : 0)
-        report(lost_records("The data file has holes", lost, known));
+    if (records < known) found.lost = count_lost_records(file);
+    if (found.lost > 0) report(lost_records("The data file has holes", found.lost, known));
     if (count_slots(view, stored, room).records != records) report("There are records that no index knows");
     std::vector<bool> seen(pages);
     for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {
@@ -199,7 +202,7 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
         if (check.duplicates > 0 && tell)
             tell(name + " is unique, but " + std::to_string(check.duplicates) +
                  " records have the value of another one");
-        if (duplicates != nullptr) *duplicates += check.duplicates;
+        found.duplicates += check.duplicates;
     }
     std::string lost = check_free_pages(view, get_be32(meta + meta_page::free_page), seen);
     if (!lost.empty() && good) report(lost);

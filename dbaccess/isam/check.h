@@ -8,13 +8,15 @@
 
 using check_listener = std::function<void(const std::string& line)>;
 
-// Ends the line of a fault that only a backup can mend: a rebuild goes on without these records.
-inline constexpr char records_are_missing[] = " records are missing";
+struct check_counts {
+    int duplicates = 0;      // equal values in a unique key
+    std::uint32_t lost = 0;  // records that aren't there: a rebuild goes on without them
+};
 
 // True when every index holds every record once, in order, and every page and record number is accounted for.
 // Each fault gives a line. Nobody may change the file meanwhile. Equal values in a unique key are no fault of
 // the index, and no rebuild can help: they give a line too, and are counted.
-bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates = nullptr);
+bool verify_indexes(isam_file& file, const check_listener& tell, check_counts* counts = nullptr);
 
 // How many records the first index knows that aren't there: a disk has lost them. A deleted record leaves its
 // bytes, so where the index still has that value, it only hasn't got the deletion yet.
