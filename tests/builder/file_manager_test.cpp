@@ -109,9 +109,13 @@ TEST_F(file_manager_test, a_new_file_is_written_only_after_the_last_answer) {
     see_message(user, keys::enter, "Can't create 'nowhere/x.enq'");
     press(user, "old\r", "File exists - overwrite");
     see_message(user, "x\r", "Enter Y or N only");
-    press(user, "y\r", "Comment :");
-    leave(user, keys::up, "Comment :");
-    EXPECT_EQ(file("old.enq"), names);
+    for (const std::string& back : {keys::up, keys::cancel}) {
+        press(user, "y\r", "Comment :");
+        leave(user, back, "Comment :");
+        press(user, keys::enter, "File exists - overwrite");
+        EXPECT_EQ(file("old.enq"), names);
+    }
+    leave(user, keys::up, "File exists - overwrite");
 
     press(user, "./ten--chars\r", "File does not exist");
     press(user, keys::enter, "Comment :");

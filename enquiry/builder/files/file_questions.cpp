@@ -51,8 +51,8 @@ static void ask_on_row(di_window* window, int column, std::string_view question)
     disp_text(window, 0, question_row, column, question);
 }
 
-// Asks whether to, and for the comment. Nothing is written before the last answer, so that going back to the
-// name leaves an old file whole.
+// Asks whether to, and for the comment. Nothing is written before the last answer: who goes back or cancels
+// finds an old file whole.
 static bool create(di_window* window, const std::string& path) {
     const bool is_new = !exists(path);
     ask_on_row(window, is_new ? 2 : 7, text_of(is_new ? create_question : overwrite_question));
@@ -60,7 +60,8 @@ static bool create(di_window* window, const std::string& path) {
     if (may_write(path)) {
         ask_on_row(window, 2, text_of(file_comment_prompt));
         std::string comment;
-        if (getdanswer(window, question_row, 12, 0, "", comment) == di_key_up || must_backout) return false;
+        const int key = getdanswer(window, question_row, 12, 0, "", comment);
+        if (key == di_key_up || key == di_key_previous || key == di_key_cancel) return false;
         if (!comment.empty()) comment = (comment.starts_with("//") ? "" : "//") + comment + '\n';
         source_file made{path, comment, held_file(path)};
         if (replace_held_file(made.held, comment)) return enquiry_file = std::move(made), true;
