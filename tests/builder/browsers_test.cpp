@@ -155,6 +155,22 @@ TEST_F(browsers_test, an_update_takes_fields_of_one_object_only) {
     press(user, keys::enter, "You must select fields from 'items'");
 }
 
+TEST_F(browsers_test, an_enquiry_that_has_lost_its_last_field_is_given_up_only_with_yes) {
+    const std::string enquiry = "select cust-no from customers where cust-no > 1\n";
+    terminal user = open(enquiry);
+    user.wait_for(main_screen);
+    press(user, "s", "New-Object");
+    press(user, "o", objects);
+    find(user, "customers");
+    press(user, keys::enter, "*   cust-no");
+    press(user, keys::enter + keys::cancel, objects);
+    press(user, keys::cancel, "no object selected");
+    press(user, keys::enter, "Save changes ?");
+    user.type("n");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(file(), enquiry);
+}
+
 TEST_F(browsers_test, a_star_that_is_spelt_out_keeps_the_names_that_join) {
     terminal user = open("select * from customers orders where cust-no > 0\n");
     user.wait_for(main_screen);

@@ -173,9 +173,11 @@ class main_screen {
 
 void main_screen::reload() {
     constexpr int menu_row = 22;
-    if (enq.objects.empty() && save_enquiry()) {
-        is_left = true;
-        return;
+    if (enq.objects.empty()) {
+        // An enquiry that was on the screen goes from its file only if the user wants that.
+        const bool is_kept = !commands.empty() && confirm(text_of(text::save_question), false) != confirm_yes;
+        is_left = is_kept || save_enquiry();
+        if (is_left) return;
     }
     info_str(text_of(text::loading));
     panel.load();
