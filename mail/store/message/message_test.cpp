@@ -55,6 +55,15 @@ TEST(mime, parameters_are_read_from_the_unfolded_field) {
     EXPECT_EQ(content.parameter("boundary"), "b=1");
 }
 
+TEST(mime, nobody_can_foretell_a_boundary_by_the_one_before) {
+    const auto chance = [] {
+        const std::string boundary = arpa_mime_build_boundary();
+        return std::stoull(boundary.substr(boundary.rfind('.') + 1));
+    };
+    const auto [less, more] = std::minmax({chance(), chance()});
+    EXPECT_GT(more - less, 1000U);
+}
+
 TEST(mime, a_file_is_named_in_either_field_and_in_any_letters) {
     const scoped_value<char> mode(_multi_byte_data, 'M');
     const std::pair<std::string, std::string> cases[] = {

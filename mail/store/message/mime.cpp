@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <random>
 #include <utility>
 
 #include "lib/ascii.h"
@@ -203,12 +204,14 @@ bool is_mime_message(std::string_view text) {
     return !field.empty() && arpa_mime_check_version(arpa_mime_version_line(field));
 }
 
+// Whoever could foretell it might end a part within its text, and go on with a file of his own.
 std::string arpa_mime_build_boundary() {
-    static int counter = 0;
+    std::random_device random;
     utsname machine{};
     uname(&machine);
-    return text_format("%u.%d.%s.%lld.%d", getuid(), getpid(), machine.nodename,
-                       static_cast<long long>(std::time(nullptr)), counter++);
+    return text_format("%u.%d.%s.%lld.%llu", getuid(), getpid(), machine.nodename,
+                       static_cast<long long>(std::time(nullptr)),
+                       static_cast<unsigned long long>(random()) << 32 | random());
 }
 
 boundary_kind arpa_mime_is_boundary(mail_line line, std::string_view boundary) {
