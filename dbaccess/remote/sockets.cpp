@@ -171,7 +171,7 @@ std::string connection_error(int error, std::uint16_t port, const char* service)
     const std::string text = text_format("server connection error (%d)", error);
     const std::uint16_t number = ntohs(service_port(port, service));
     if (error != EADDRINUSE) return text;
-    const auto holder = user_who_listens(number);
+    const auto holder = user_who_has(number);
     return text + (holder ? text_format(": port %d is %s's", number, login_name(*holder).c_str())
                           : text_format(": somebody has port %d, and doesn't listen there", number));
 }

@@ -1,6 +1,9 @@
 #include "lib/site/local_peer.h"
 
 #include <ifaddrs.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -9,12 +12,14 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <array>
 #include <cstring>
 #include <fstream>
 #include <optional>
 #include <sstream>
 #include <string>
 
+#include "lib/descriptor.h"
 #include "lib/open_to_others.h"
 #include "lib/text.h"
 
@@ -130,6 +135,38 @@ static bool listens(const table_line& socket, std::uint16_t port) {
 std::optional<uid_t> user_who_listens(std::uint16_t port) {
     const auto found = find_socket([&](const table_line& line) { return listens(line, port); });
     return found ? std::optional(found->owner) : std::nullopt;
+}
+
+// The tables lack a port that somebody has taken without listening there.
+static std::optional<uid_t> user_who_took(std::uint16_t port, int family) {
+    constexpr unsigned taken_only = 1u << 13;
+    struct {
+        nlmsghdr head{};
+        inet_diag_req_v2 wanted{};
+    } question;
+    question.head = {sizeof question, SOCK_DIAG_BY_FAMILY, NLM_F_REQUEST | NLM_F_DUMP, 0, 0};
+    question.wanted.sdiag_family = static_cast<std::uint8_t>(family);
+    question.wanted.sdiag_protocol = IPPROTO_TCP;
+    question.wanted.idiag_states = taken_only;
+    question.wanted.id.idiag_sport = htons(port);
+    struct {
+        nlmsghdr head{};
+        inet_diag_msg found{};
+        std::array<char, 4096> rest{};
+    } answer;
+    const file_descriptor system(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+    const bool is_told = system && send(system.get(), &question, sizeof question, 0) > 0 &&
+                         recv(system.get(), &answer, sizeof answer, 0) > 0 &&
+                         answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY &&
+                         answer.found.id.idiag_sport == htons(port);
+    return is_told ? std::optional<uid_t>(answer.found.idiag_uid) : std::nullopt;
+}
+
+std::optional<uid_t> user_who_has(std::uint16_t port) {
+    std::optional<uid_t> user = user_who_listens(port);
+    for (const int family : {AF_INET, AF_INET6})
+        if (!user) user = user_who_took(port, family);
+    return user;
 }
 
 // A table has the other end only when that is on this host. A socket without a process is shown as root's.

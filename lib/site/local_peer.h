@@ -20,6 +20,8 @@ struct local_peer {
 
 local_peer find_local_peer(int socket);
 std::optional<uid_t> user_who_listens(std::uint16_t port);  // on this host
+// Also one who has only taken the port, where the system tells that (since Linux 6.8).
+std::optional<uid_t> user_who_has(std::uint16_t port);
 // Whether the host is this one, and somebody listens there, but nobody whom `is_rightful_server` would
 // believe. It looks the host up, which can take long.
 bool only_strangers_listen(const std::string& host, std::uint16_t port, const std::string& user);
