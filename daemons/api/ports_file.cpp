@@ -67,8 +67,7 @@ static bool initiate(api_port& service) {
     if (api_daemon.verbose) say_plainly("Initiating '" + command + "'");
     service.started = std::time(nullptr);
     service.service = start_service(service.user, [&] {
-        hand_over(service.listening);
-        execute({"/bin/sh", "-c", command});
+        if (hand_over(service.listening)) execute({"/bin/sh", "-c", command});
         say("Can't exec '%s' (errno=%d)", "/bin/sh", errno);
     });
     return service.service > 0;

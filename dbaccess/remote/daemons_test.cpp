@@ -79,8 +79,6 @@ TEST(ports, are_taken_at_the_newer_addresses_too_unless_the_operator_answers_the
             made.close();
         return made;
     };
-    const file_descriptor third("/dev/null",
-                                O_RDONLY);  // else the server's socket would count as handed over
     file_descriptor earlier_server = listen_at(AF_INET, 0);
     sockaddr_in address{};
     socklen_t size = sizeof address;

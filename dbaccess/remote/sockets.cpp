@@ -11,11 +11,13 @@
 #include <array>
 #include <cerrno>
 #include <climits>
+#include <cstdlib>
 #include <memory>
 #include <optional>
 #include <utility>
 
 #include "lib/site/local_peer.h"
+#include "lib/site/paths.h"
 #include "lib/site/processes.h"
 #include "lib/text.h"
 
@@ -143,27 +145,24 @@ listening_port listen_for_service(std::uint16_t port) {
 }
 
 constexpr int handed_over = 3;
+constexpr char handed_over_to[] = "ZORHASPORT";  // the process that has the port there
 
-void hand_over(const listening_port& port) {
-    if (port.server.get() == handed_over)
-        fcntl(handed_over, F_SETFD, 0);
-    else
-        dup2(port.server.get(), handed_over);
+bool hand_over(const listening_port& port) {
+    const bool is_there = port.server.get() == handed_over
+                              ? fcntl(handed_over, F_SETFD, 0) == 0
+                              : dup2(port.server.get(), handed_over) == handed_over;
+    return is_there && setenv(handed_over_to, std::to_string(getpid()).c_str(), 1) == 0;
 }
 
-static bool is_handed_over(in_port_t port) {
-    int listens = 0;
-    sockaddr_in own{};
-    socklen_t size = sizeof listens, own_size = sizeof own;
-    return getsockopt(handed_over, SOL_SOCKET, SO_ACCEPTCONN, &listens, &size) == 0 && listens &&
-           getsockname(handed_over, reinterpret_cast<sockaddr*>(&own), &own_size) == 0 &&
-           own.sin_family == AF_INET && own.sin_port == port && fcntl(handed_over, F_SETFD, FD_CLOEXEC) == 0;
+static file_descriptor take_handed_over() {
+    const bool is_meant = environment_text(handed_over_to) == std::to_string(getpid());
+    unsetenv(handed_over_to);
+    return file_descriptor(is_meant && fcntl(handed_over, F_SETFD, FD_CLOEXEC) == 0 ? handed_over : -1);
 }
 
 bool listen_for_clients(std::uint16_t port, const char* service) {
-    const in_port_t number = service_port(port, service);
-    if (!listening.server && is_handed_over(number)) listening.server = file_descriptor(handed_over);
-    if (!listening.server) listening = start_listening(number);
+    if (!listening.server) listening.server = take_handed_over();
+    if (!listening.server) listening = start_listening(service_port(port, service));
     return static_cast<bool>(listening.server);
 }
 

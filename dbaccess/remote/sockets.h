@@ -21,7 +21,8 @@ struct listening_port {
     file_descriptor server{}, barred{};  // the second one at the addresses where nobody shall answer
 };
 listening_port listen_for_service(std::uint16_t port);  // without a `server` when the port can't be had
-void hand_over(const listening_port& port);             // for the program that this process runs next
+// To the program that this process runs next: there `listen_for_clients` has it. False with `errno`.
+bool hand_over(const listening_port& port);
 // Why; any user can listen at a port that is free for a moment, so he is named.
 std::string connection_error(int error, std::uint16_t port, const char* service);
 // The next client of this daemon, or -1. The first call starts to listen.
