@@ -85,20 +85,26 @@ void trap_daemon_signals(unsigned grace_seconds) {
 
 // --- its children
 
-static std::vector<pid_t> services, connections, crashed;
+static std::vector<pid_t> services, connections, stopped;
+
+// Services that may finish a call first end with the signal's number.
+static bool is_in_order(int status) {
+    return WIFSIGNALED(status) ? WTERMSIG(status) == SIGTERM
+                               : WEXITSTATUS(status) == 0 || WEXITSTATUS(status) == SIGTERM;
+}
 
 const std::vector<pid_t>& running_services() {
     int status;
     for (pid_t ended; (ended = waitpid(-1, &status, WNOHANG)) > 0;) {
         const bool is_service = std::erase(services, ended) > 0;
         std::erase(connections, ended);
-        if (is_service && WIFSIGNALED(status) && WTERMSIG(status) != SIGTERM) crashed.push_back(ended);
+        if (is_service && is_in_order(status)) stopped.push_back(ended);
     }
     return services;
 }
 
-bool has_crashed(pid_t service) {
-    return std::ranges::find(crashed, service) != crashed.end();
+bool was_ended(pid_t service) {
+    return std::ranges::find(stopped, service) != stopped.end();
 }
 
 pid_t fork_patiently() {
@@ -149,7 +155,7 @@ pid_t start_service(const std::string& login, const std::function<void()>& run) 
     if (child < 0) return -1;
     setpgid(child, child);
     if (child > 0) {
-        std::erase(crashed, child);  // an earlier one of that number
+        std::erase(stopped, child);  // an earlier one of that number
         return services.emplace_back(child);
     }
     restore_signals();

@@ -49,4 +49,4 @@ void execute(const std::vector<std::string>& arguments);
 // The services that have not ended, oldest first. No id in here can be another process's: it stays reserved
 // until this call, which also drops it, has collected the end. Daemons call it whenever they wait.
 const std::vector<pid_t>& running_services();
-bool has_crashed(pid_t service);  // and not ended by itself, or because somebody wanted it
+bool was_ended(pid_t service);  // because somebody wanted it, and not by a crash or a failed start

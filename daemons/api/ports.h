@@ -29,8 +29,8 @@ struct ports_server {
 // ports_file.cpp. Bad lines are reported and left out; false when the file can't be read.
 bool load_api_ports(ports_server& server, const std::string& path);
 bool initiate_apis(ports_server& server);
-// Starts those whose port has become free, and those again that have crashed. Behind any other end the port
-// is free.
+// Starts those whose port has become free, and those again that have crashed or couldn't start. The port is
+// free only behind an end that somebody wanted: a clerk can cause all others by the data.
 void look_after_apis(ports_server& server);
 std::optional<int> whole_number_of(const std::string& digits);
 

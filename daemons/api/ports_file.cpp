@@ -96,7 +96,7 @@ void look_after_apis(ports_server& server) {
             initiate_at_port(service);
         else if (!service.listening.server || std::ranges::find(running, service.service) != running.end())
             continue;
-        else if (!has_crashed(service.service))
+        else if (was_ended(service.service))
             service.listening = {};
         else if (std::time(nullptr) >= service.started + least_seconds)
             initiate(service);

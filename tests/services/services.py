@@ -551,6 +551,15 @@ class Ports(Fixture):
         for family, host in (socket.AF_INET, "127.0.0.1"), (socket.AF_INET6, "::1"):
             with self.assertRaises(OSError):
                 socket.create_server((host, port), family=family)
+        users = site / "lib/zoruser"
+        self.addCleanup(users.write_text, registered := users.read_text())
+        users.write_text("")
+        log = site / "lib/error.log"
+        refusals = log.read_text().count("not registered")
+        wait_for(lambda: log.read_text().count("not registered") > refusals + 1)  # it is tried again and again
+        with self.assertRaises(OSError):
+            socket.create_server(("127.0.0.1", port))
+        users.write_text(registered)
         peer = self.connect(port)
         self.assertEqual(peer.call("started"), 'status=0 (word="one")')
         peer.close()
