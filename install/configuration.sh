@@ -47,11 +47,15 @@ umask 022
 file zorctrl zero_bytes {1..512}  # they mean the defaults
 file zoruser users
 file forms :  # who may write to it may change the forms of all users
+file forms.lok zero_bytes {1..32}
 # Every user's programs write to these. Made only when first needed, they would shut out all but their maker.
 umask 000
 for name in zorutab error.log menu.log formtype; do file "$name" :; done
-file forms.lok zero_bytes {1..32}
 
 files=("$new"/*)
 [ ! -e "${files[0]}" ] || mv "${files[@]}" "$to/lib"
 rmdir "$new"
+
+# Whoever can open the lock can keep the forms from those who administer them. So it is for these alone.
+mode="$(stat -c %a "$to/lib/forms")"
+chown --reference="$to/lib/forms" "$to/lib/forms.lok" && chmod "${mode//[0-5]/0}" "$to/lib/forms.lok"

@@ -15,7 +15,6 @@
 #include "lib/site/user_registration.h"
 #include "printmgr/reports/work_files.h"
 #include "printmgr/screens/pickers.h"
-#include "printmgr/settings/forms_lock.h"
 #include "printmgr/settings/printer_lists.h"
 #include "printmgr/settings/user_defaults.h"
 #include "spool/mail/mail.h"
@@ -61,7 +60,6 @@ static void redraw_callers_screen() {
     print_abort(false);
     mail_cancel();
     work_files::remove_all();
-    forms_lock::release_all();
     if (status == status_usage) print_usage();
     if (must_backout < 0) _no_output = 0;
     const bool covers_caller = zorclient_mode && !backing_screen.empty();

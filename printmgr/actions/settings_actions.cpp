@@ -137,7 +137,7 @@ void forms_administration::run() {
 }
 
 static void forms_admin(const std::string& report_form) {
-    const forms_lock lock(forms_lock::administration);
+    const forms_lock lock;
     if (!lock) return;
     read_forms();
     const form_definitions before = all_fl_list;

@@ -14,7 +14,6 @@
 #include "lib/site/paths.h"
 #include "lib/site/profile.h"
 #include "lib/text.h"
-#include "printmgr/settings/forms_lock.h"
 #include "printmgr/settings/printer_lists.h"
 #include "printmgr/settings/user_defaults.h"
 #include "printmgr/texts.h"
@@ -100,11 +99,7 @@ static std::string line_of(const form_definition& form) {
 bool write_forms() {
     std::string content;
     for (const form_definition& form : all_fl_list) content += line_of(form);
-    bool written = false;
-    if (const forms_lock lock(forms_lock::writing); lock)
-        written = replace_or_overwrite_file(forms_path(), content);
-    else
-        return false;
+    const bool written = replace_or_overwrite_file(forms_path(), content);
     if (written)
         check_personal_defaults();
     else

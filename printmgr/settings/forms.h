@@ -24,7 +24,7 @@ using form_definitions = std::vector<form_definition>;
 extern form_definitions all_fl_list;  // by type, each type's default first
 
 void read_forms();   // also forgets the personal defaults whose definitions are gone
-bool write_forms();  // takes its lock. False when the user gave up waiting for that, or after a message
+bool write_forms();  // under a `forms_lock`; false after a message
 // Whether all who administer the forms may read the file that goes before each page, which they have named:
 // it could be a private one of the user's. Also true of none.
 bool is_open_to_administrators(const std::string& preform);

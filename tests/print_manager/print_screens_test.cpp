@@ -363,8 +363,11 @@ TEST_F(print_screens, a_lower_level_is_refused_until_he_is_granted_access_and_ma
     user.step("s", "Wages 1.1");
 }
 
-TEST_F(print_screens, two_managers_each_add_a_form_and_a_signal_releases_the_lock) {
+TEST_F(print_screens, two_managers_take_turns_at_the_forms_and_a_signal_ends_a_turn) {
     text_report(1, ' ', "a");
+    // Anybody could have written that dora is in process 1, which lives as long as the machine.
+    write_file("../lib/forms.lok",
+               std::string(4, '\0') + "dora" + std::string(19, '\0') + '\1' + std::string(4, '\0'));
     clerk first(command({"#P1"})), second(command({"#P1"}));
     for (clerk* user : {&first, &second}) {
         user->wait_for("Print/spool the report");
@@ -380,9 +383,10 @@ TEST_F(print_screens, two_managers_each_add_a_form_and_a_signal_releases_the_loc
     EXPECT_EQ(contents("../lib/forms"), "1,\"A,'1'\",lp,\"5\"'\"'\" wide\",Y\n2,B,lp,\"5\"'\"'\" wide\",Y\n");
     first.step("a", "Add a new system form");
     EXPECT_HOLDS(first.screen(), "S B                       lp              5\" wide");
+    second.step("a", "Waiting for forms.lok file...");
     kill(first.process(), SIGTERM);
     EXPECT_EQ(first.wait_for_end(), SIGTERM);
-    EXPECT_EQ(contents("../lib/forms.lok"), std::string(32, '\0'));
+    second.wait_for("Add a new system form");
 }
 
 TEST_F(print_screens, a_personal_default_form_chooses_the_printer_until_its_definition_is_gone) {
