@@ -54,8 +54,10 @@ static di_window* own_window;  // of a listing that is wider than the screen
 // The libraries give a status above 0 for a signal only.
 [[noreturn]] static void end_early(int status) {
     static bool was_told;
-    if (status > 0 && !std::exchange(was_told, true))
+    if (status > 0 && !std::exchange(was_told, true)) {
+        temp_timeout = seconds_to_read;
         dispmsg("*** %s %d ***", lang_trans(program->terminated), status);
+    }
     leave(status);
 }
 

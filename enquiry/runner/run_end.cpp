@@ -11,6 +11,7 @@
 
 #include "dbaccess/dictionary/dictionary.h"
 #include "display/process/notifications.h"
+#include "enquiry/common/exit_status.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
 #include "enquiry/runner/selection/selection.h"
@@ -121,6 +122,7 @@ void end_by_signal(int signal_number) {
     // The message waits for a user who may be gone: no record stays locked for it, and no rows lie about.
     close_data();
     remove_work_files();
+    temp_timeout = seconds_to_read;
     show_note(text_format("*** %s %d ***", text_of(runner_text::terminated), signal_number));
     run.no_pause = true;
     end_enquiry(signal_number);

@@ -45,8 +45,7 @@ TEST(list_window, ends_when_it_is_cancelled_or_terminated) {
     terminal other = view(firm, "");
     other.wait_for(" OK");
     kill(other.process(), SIGTERM);
-    other.wait_for("*** Terminated with signal 15 ***");
-    other.type(keys::enter);
+    other.wait_for("*** Terminated with signal 15 ***");  // which waits only for a while
     EXPECT_EQ(other.wait_for_end(), SIGTERM);
 }
 
