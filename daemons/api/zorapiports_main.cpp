@@ -137,7 +137,10 @@ int main(int, char** argv) {
     const bool is_usual = server.port_number == default_ports_port;
     api_daemon.pid_file =
         talvenlib + service_name + (is_usual ? "" : std::to_string(server.port_number)) + ".pid";
-    if (stops) stop_daemon(api_daemon.whoami, api_daemon.pid_file, {.target = "grp", .whole_group = true});
+    // Until the port is free: another server may be started at once.
+    if (stops)
+        stop_daemon(api_daemon.whoami, api_daemon.pid_file,
+                    {.target = "grp", .whole_group = true, .seconds_to_end = 10});
 
     become_daemon();
     if (!load_api_ports(server, ports_file)) end_process(-1);

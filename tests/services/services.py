@@ -534,6 +534,7 @@ class Ports(Fixture):
         peer = self.connect(self.port)
         self.assertEqual(peer.ask("ping"), "status=0")
         self.assertIn(") killed", run("zorapiports", "-p", str(self.port), "-s").stdout)
+        socket.create_server(("127.0.0.1", self.port)).close()  # another one can be started at once
         self.expect(peer.ask, [("ping", 'status=1,message="API Port Service Killed"'),
                                ("help", refusal("API Port Service Killed"))])
         wait_for(lambda: not own_processes())
