@@ -139,7 +139,7 @@ void forms_administration::run() {
 static void forms_admin(const std::string& report_form) {
     const forms_lock lock;
     if (!lock) return;
-    read_forms();
+    if (!read_forms()) return mess(txt::cannot_open_file, forms_path());
     const form_definitions before = all_fl_list;
     if (const window_owner window = open_window(14, 75, phrase(txt::system_forms_title))) {
         show_labels(window.get(), form_headings());

@@ -42,11 +42,10 @@ static void sort_forms() {
 
 // --- The file ---
 
-static std::string forms_path() {
+std::string forms_path() {
     return nettalvenlib + "forms";
 }
 
-// False when there are some that can't be read.
 static bool read_all_forms() {
     all_fl_list.clear();
     const std::optional<std::string> text = settled_contents(forms_path());
@@ -74,8 +73,10 @@ static void check_personal_defaults() {
     write_user_forms(false);
 }
 
-void read_forms() {
-    if (read_all_forms()) check_personal_defaults();
+bool read_forms() {
+    if (!read_all_forms()) return false;
+    check_personal_defaults();
+    return true;
 }
 
 // A double quote can stand only between single ones.

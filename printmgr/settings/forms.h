@@ -23,7 +23,9 @@ using form_definitions = std::vector<form_definition>;
 
 extern form_definitions all_fl_list;  // by type, each type's default first
 
-void read_forms();   // also forgets the personal defaults whose definitions are gone
+std::string forms_path();
+// Also forgets the personal defaults whose definitions are gone. False when the file can't be read.
+bool read_forms();
 bool write_forms();  // under a `forms_lock`; false after a message
 // Whether all who administer the forms may read the file that goes before each page, which they have named:
 // it could be a private one of the user's. Also true of none.

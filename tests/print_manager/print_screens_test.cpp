@@ -389,6 +389,18 @@ TEST_F(print_screens, two_managers_take_turns_at_the_forms_and_a_signal_ends_a_t
     second.wait_for("Add a new system form");
 }
 
+TEST_F(print_screens, forms_that_cant_be_read_are_not_shown_as_none) {
+    if (!has_other_users()) GTEST_SKIP() << "needs the super-user";
+    text_report(1, ' ', "a");
+    write_file("../lib/forms", "1,INVOICE,lp,\"White\"\n");
+    run("chmod 777 ../lib; chmod 600 ../lib/forms; chown daemon 'reports/#P1'; echo daemon:9 >> "
+        "../lib/zoruser");
+    clerk user(command({"#P1"}, "daemon"));
+    user.wait_for("Print/spool the report");
+    user.extra("i", "Personal Default Forms");
+    user.step("a", "Can't open the file");
+}
+
 TEST_F(print_screens, a_personal_default_form_chooses_the_printer_until_its_definition_is_gone) {
     text_report(1, ' ', "a", 1, "INVOICE");
     write_file("../lib/forms", "1,INVOICE,laser,\"White\",Y\n2,INVOICE,lp,\"Blue\"\n3,INVOICE,gone\n");
