@@ -1,7 +1,6 @@
 #include "dbutil/roll/mirror.h"
 
 #include <pwd.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -254,10 +253,9 @@ void check_if_alone() {
     const auto other = std::ranges::find_if(*table, is_other);
     if (other == table->end()) return;
     // Anybody may write the table: only the system knows whose the process is.
-    struct stat process {};
-    stat(("/proc/" + std::to_string(other->pid)).c_str(), &process);
+    const std::optional<uid_t> user = owner_of_process(other->pid);
     tell("There are other TALVEN tasks running!");
-    tell(text_format("One is process %d of %s.", other->pid, login_name(process.st_uid).c_str()));
+    tell(text_format("One is process %d%s.", other->pid, user ? (" of " + login_name(*user)).c_str() : ""));
     tell("Mirroring must be the only TALVEN task on this machine!");
     tidy_up(-1);
 }

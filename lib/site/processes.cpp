@@ -5,6 +5,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <sstream>
@@ -51,15 +52,26 @@ bool process_predates(pid_t process, const timespec& time) {
     return seconds_on(CLOCK_REALTIME) - age <= seconds(time) + coarse_file_times;
 }
 
+std::string status_of_process(pid_t process, std::string_view word) {
+    std::ifstream status("/proc/" + std::to_string(process) + "/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(word)) return line.substr(word.size());
+    return {};
+}
+
+std::optional<uid_t> owner_of_process(pid_t process) {
+    const std::string users = status_of_process(process, "Uid:");
+    if (users.empty()) return std::nullopt;
+    return static_cast<uid_t>(std::strtoul(users.c_str(), nullptr, 10));
+}
+
 std::string name_of_process(pid_t process) {
     if (process == 0) return "";
     std::string name;
     const std::optional sessions = read_session_table();
     for (const utab_entry& session : sessions.value_or(std::vector<utab_entry>()))
         if (session.pid == process) name = session.user + ", " + session.tty + ", ";
-    struct stat running;
-    if (name.empty() && stat(("/proc/" + std::to_string(process)).c_str(), &running) == 0)
-        name = login_name(running.st_uid) + ", ";
+    if (const auto owner = owner_of_process(process); name.empty() && owner) name = login_name(*owner) + ", ";
     return text_format(" (%sprocess %d)", name.c_str(), process);
 }
 

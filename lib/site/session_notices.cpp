@@ -9,6 +9,7 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <string>
 
 #include "lib/descriptor.h"
@@ -18,6 +19,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/processes.h"
 #include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
 
 namespace fs = std::filesystem;
 
@@ -31,12 +33,8 @@ static bool is_session(pid_t process) {
 }
 
 static bool catches(pid_t process, int signal_number) {
-    constexpr std::string_view label = "SigCgt:";
-    std::ifstream status(proc_file(process, "status"));
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with(label))
-            return std::strtoull(line.c_str() + label.size(), nullptr, 16) >> (signal_number - 1) & 1;
-    return false;
+    const std::string caught = status_of_process(process, "SigCgt:");
+    return std::strtoull(caught.c_str(), nullptr, 16) >> (signal_number - 1) & 1;
 }
 
 // Also a program that a newer one has replaced since it was started.
@@ -47,14 +45,21 @@ static bool is_own_program(std::string program) {
     return fs::equivalent(program, talvenbin + fs::path(program).filename().string(), error);
 }
 
+static bool may_run_programs(std::optional<uid_t> user) {
+    user_entry registration;
+    return user && (*user == 0 || get_zor_user(login_name(*user), registration) == 0);
+}
+
 bool runs_own_program(pid_t process) {
     std::error_code may_not_look;
     const fs::path program = fs::read_symlink(proc_file(process, "exe"), may_not_look);
     if (!may_not_look) return process_exists(process) && is_own_program(program);
-    // Of another user's process the system still tells the name, unless it hides the whole process.
+    // Of another user's process the system still tells the name and the user, unless it hides the whole
+    // process. Anybody can give his own program such a name.
     std::string name;
     std::getline(std::ifstream(proc_file(process, "comm")), name);
-    return process_exists(process) && (name.empty() || fs::exists(talvenbin + name));
+    return process_exists(process) &&
+           (name.empty() || (fs::exists(talvenbin + name) && may_run_programs(owner_of_process(process))));
 }
 
 static bool takes_calls(pid_t process) {

@@ -8,8 +8,9 @@
 // SIGUSR2 and this signal. False also where this user may not look.
 bool signal_session(pid_t process, int signal_number);
 
-// Whether there is such a process, and it is a program of this installation. Of other users' processes only
-// the name tells that, and where the system hides them it is taken for granted.
+// Whether there is such a process, and it is a program of this installation. Of another user's process its
+// name tells that, if he is registered: one that he has started through a link with another name doesn't
+// count. Where the system hides it, it is taken for granted.
 bool runs_own_program(pid_t process);
 
 // Removes a call to such a process that its killed caller has left behind, and that keeps all others from

@@ -22,6 +22,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/data_directory.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
@@ -278,7 +279,7 @@ class session_owners {
   private:
     std::string full_name_of(const utab_entry& session);
 
-    std::map<std::int32_t, std::string> of_processes;
+    std::map<std::int32_t, std::string> of_processes;  // empty: the table tells it
     std::map<std::string, std::string> full_names;
 };
 
@@ -296,15 +297,15 @@ std::string session_owners::full_name_of(const utab_entry& session) {
 // The user whose process it is, whatever the table says. Only the super-user's programs work for others, and
 // of a process that is hidden there is nothing better.
 std::string session_owners::owner_of(const utab_entry& session) {
-    if (const auto known = of_processes.find(session.pid); known != of_processes.end()) return known->second;
-    struct stat process {};
-    if (session.pid <= 0 || stat(("/proc/" + std::to_string(session.pid)).c_str(), &process) != 0 ||
-        process.st_uid == 0)
-        return full_name_of(session);
-    const passwd* const named = getpwnam(session.user.c_str());
-    const bool is_his = named && named->pw_uid == process.st_uid;
-    const passwd* const owner = is_his ? nullptr : getpwuid(process.st_uid);
-    return of_processes[session.pid] = owner ? owner->pw_name : full_name_of(session);
+    const auto [name, is_new] = of_processes.try_emplace(session.pid);
+    const uid_t user = is_new && session.pid > 0 ? owner_of_process(session.pid).value_or(0) : 0;
+    if (user != 0) {
+        const passwd* const named = getpwnam(session.user.c_str());
+        const bool is_his = named && named->pw_uid == user;
+        const passwd* const owner = is_his ? nullptr : getpwuid(user);
+        name->second = owner ? owner->pw_name : full_name_of(session);
+    }
+    return name->second.empty() ? full_name_of(session) : name->second;
 }
 
 std::optional<std::vector<utab_entry>> read_session_table(bool* lacks_sessions) {
