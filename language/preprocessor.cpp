@@ -16,6 +16,7 @@
 #include "lib/file_writers.h"
 #include "lib/held_file.h"
 #include "lib/open_to_others.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -55,10 +56,6 @@ struct source_reader {
 
 static void read_source(preprocessor& work, const held_file& source, int depth,
                         std::optional<text_authors> others);
-
-static std::string directory_of(const std::string& path) {
-    return path.substr(0, path.rfind('/') + 1);
-}
 
 // Where a file really lies, whatever links lead there.
 static std::string real_directory_of(const std::string& path) {

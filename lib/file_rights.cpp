@@ -106,7 +106,7 @@ mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     // A folder can keep out whom the file itself lets in. Who reads the copy can pass those above that.
     std::vector<access_grants> ways{grants_of(status, S_IROTH)};
     std::set<std::pair<dev_t, ino_t>> passed;
-    const file_descriptor original(source, O_PATH), folder(copy.substr(0, copy.rfind('/') + 1) + '.', O_PATH);
+    const file_descriptor original(source, O_PATH), folder(directory_of(copy) + '.', O_PATH);
     passed.insert(file_identity(folder.get()));
     pass_folders(folder.get(), [&](int above) { return passed.insert(file_identity(above)), true; });
     pass_folders(original.get(), [&](int above) {
@@ -120,7 +120,7 @@ mode_t mode_of_copy(const std::string& source, const std::string& copy) {
     };
     // What the folder gives to all new files; else the group and all others may get what the mask leaves
     // them.
-    given.list = read_list(copy.substr(0, copy.rfind('/') + 1) + '.', default_list);
+    given.list = read_list(directory_of(copy) + '.', default_list);
     given.st_uid = geteuid();
     given.st_gid = group_of_new_file(copy);
     if (!folder) {  // it is on a server: what the source's group may read is open to the one there

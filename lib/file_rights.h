@@ -9,6 +9,7 @@
 
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
+#include "lib/text.h"
 
 inline bool is_same_file(const struct stat& one, const struct stat& other) {
     return one.st_dev == other.st_dev && one.st_ino == other.st_ino;
@@ -53,8 +54,7 @@ bool give_rights_of_replaced(const file_rights& replaced, int file);
 // The group that a new file of that name gets. The folder may have one for all its files.
 inline gid_t group_of_new_file(const std::string& path) {
     struct stat folder;
-    const bool has_one =
-        stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) == 0 && (folder.st_mode & S_ISGID);
+    const bool has_one = stat((directory_of(path) + '.').c_str(), &folder) == 0 && (folder.st_mode & S_ISGID);
     return has_one ? folder.st_gid : getegid();
 }
 

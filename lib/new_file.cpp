@@ -19,6 +19,7 @@
 #include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 #include "lib/site/processes.h"
+#include "lib/text.h"
 
 std::string working_name(const std::string& path) {
     return path + ".new~";
@@ -29,13 +30,9 @@ bool sync_file(const std::string& path) {
     return file && fsync(file.get()) == 0;
 }
 
-static std::string directory_of(const std::string& path) {
-    return path.substr(0, path.rfind('/') + 1) + ".";
-}
-
 // A directory that can't be read, or a file system that doesn't sync them, is no reason to give up.
 bool sync_directory_of(const std::string& path) {
-    return sync_file(directory_of(path)) || errno == EACCES || errno == EINVAL;
+    return sync_file(directory_of(path) + '.') || errno == EACCES || errno == EINVAL;
 }
 
 // Another user's may be closed to this one for the moment until it has its rights.
@@ -55,7 +52,7 @@ std::string behind_links(const std::string& path) {
     const std::string resolved = std::filesystem::canonical(path, missing);
     struct stat status;
     if (missing) {
-        const file_descriptor directory(open_rightly_named(directory_of(path), O_PATH));
+        const file_descriptor directory(open_rightly_named(directory_of(path) + '.', O_PATH));
         return directory || errno != EACCES ? path : std::string();
     }
     if (stat(resolved.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) return path;
@@ -249,7 +246,7 @@ bool give_rights_of_program(file_rights replaced, const std::string& path, const
                             int file) {
     if (replaced.st_uid != geteuid() || !is_in_users_place(path)) {
         struct stat folder;
-        const bool is_his = stat(directory_of(path).c_str(), &folder) == 0 &&
+        const bool is_his = stat((directory_of(path) + '.').c_str(), &folder) == 0 &&
                             folder.st_uid == replaced.st_uid &&
                             (geteuid() != 0 || may_read(replaced.st_uid, source));
         const bool stays_his = is_his && geteuid() == 0;
@@ -286,7 +283,7 @@ file_descriptor open_to_append(const std::string& path) {
 static bool is_kept_for_its_owner(const std::string& path) {
     struct stat file, directory;
     return geteuid() != 0 && stat(path.c_str(), &file) == 0 && file.st_uid != geteuid() &&
-           stat(directory_of(path).c_str(), &directory) == 0 && (directory.st_mode & S_ISVTX);
+           stat((directory_of(path) + '.').c_str(), &directory) == 0 && (directory.st_mode & S_ISVTX);
 }
 
 bool named_output::open(const std::string& path) {

@@ -39,6 +39,12 @@ inline std::string_view base_name(std::string_view path) {
     return path.substr(path.find_last_of("/\\") + 1);
 }
 
+// What stands up to the last '/', which is nothing for a name in the current directory. With a '.' behind it,
+// it can be opened in any case.
+inline std::string directory_of(std::string_view path) {
+    return std::string(path.substr(0, path.rfind('/') + 1));
+}
+
 // Decimal digits, right-aligned with blanks to `width` characters (at most 19).
 std::string sascii(std::uint32_t value, int width);
 

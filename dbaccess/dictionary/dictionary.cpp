@@ -134,8 +134,7 @@ uid_t dict_owner(const std::string& name) {
     std::string path;
     io_mode mode = 0;
     if (!find_dictionary(name, path, mode)) return 0;
-    return ordinary_owner(
-        {dictionary_files[object_file].path(path) + ".idx", path.substr(0, path.rfind('/') + 1) + '.'});
+    return ordinary_owner({dictionary_files[object_file].path(path) + ".idx", directory_of(path) + '.'});
 }
 
 int open_dict(const std::string& name, bool read_only) {

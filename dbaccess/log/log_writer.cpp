@@ -34,6 +34,7 @@
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/text.h"
 
 using clock_type = std::chrono::steady_clock;
 
@@ -245,7 +246,7 @@ int wr_tr_head(tr_records& records, tr_writing what) {
 // may be another one by now, but in the same place and with the same rights. None when it can't be told.
 static std::optional<file_writers> writers_of(const log_namer& namer, bool with_those_above = false) {
     constexpr int tries = 5;  // somebody may exchange it at this moment
-    const std::string place = namer.path.substr(0, namer.path.rfind('/') + 1);
+    const std::string place = directory_of(namer.path);
     for (int i = 0; i < tries; ++i) {
         struct stat file, folder;
         if (stat(namer.path.c_str(), &file) != 0 || stat(place.c_str(), &folder) != 0) continue;

@@ -23,6 +23,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -38,11 +39,6 @@ struct lacking_log {
 }  // namespace
 
 static std::map<std::string, lacking_log> lacking_logs;  // by the names under which their files were opened
-
-// With its last slash; empty for the current one.
-static std::string folder_of(const std::string& file) {
-    return file.substr(0, file.rfind('/') + 1);
-}
 
 // In a folder for everybody's files, such as /tmp, anybody could lock those of all others.
 static bool speaks_for(const struct stat& settings, const struct stat& folder) {
@@ -66,12 +62,12 @@ static std::string log_in(const std::string& folder, const control_settings& set
 static std::string folder_beside(const std::string& path, char file_type) {
     struct stat name;
     const bool is_link = lstat((path + extension_of(file_type)).c_str(), &name) == 0 && S_ISLNK(name.st_mode);
-    return folder_of(is_link ? without_links(path, file_type) : path);
+    return directory_of(is_link ? without_links(path, file_type) : path);
 }
 
 static void note_lacking_log(const std::string& path, char file_type, const control_settings& settings,
                              log_namer namer) {
-    const std::string file = without_links(path, file_type), folder = folder_of(file);
+    const std::string file = without_links(path, file_type), folder = directory_of(file);
     const std::string log = log_in(folder, settings);
     namer.path = folder + zor_db_file;
     lacking_log& known = lacking_logs[path + extension_of(file_type)];
@@ -119,7 +115,7 @@ static void mark_in_log(const lacking_log& lacking) {
 
 static void tell_once(const lacking_log& lacking) {
     static std::set<std::string> told;
-    const std::string folder = folder_of(lacking.file);
+    const std::string folder = directory_of(lacking.file);
     if (!told.insert(folder).second) return;
     error_log log;
     log.add(get_utab_entry(tab_rec).program, "USER    : " + user_name + "\nThis program changes '" +

@@ -43,7 +43,7 @@ static bool report_room(const copy_plan& plan, bool anyway) {
     if (plan.source.layout.file_type == 'I' && !holds_lines(plan.destination.layout))
         needed += blocks_of(from + ".idx");
     struct statvfs device {};
-    const bool is_known = statvfs(to.substr(0, to.rfind('/') + 1).c_str(), &device) == 0;
+    const bool is_known = statvfs((directory_of(to) + '.').c_str(), &device) == 0;
     const auto free = static_cast<long long>(device.f_bavail * device.f_frsize / block_size);
     if (!anyway && (!is_known || needed < free || device.f_blocks == 0)) return false;
     mess("%s '%s' %s %lld %s %lld %s", text_of(tx::file), to.c_str(), text_of(tx::needs), needed,

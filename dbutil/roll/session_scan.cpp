@@ -85,8 +85,7 @@ static bool is_unchanged(const struct stat& before) {
 static bool may_be_borrowed(const std::string& path) {
     struct stat file, folder;
     return stat(path.c_str(), &file) == 0 && file.st_nlink > 1 && (file.st_mode & (S_IWGRP | S_IWOTH)) &&
-           (stat((path.substr(0, path.rfind('/') + 1) + '.').c_str(), &folder) != 0 ||
-            folder.st_uid != file.st_uid);
+           (stat((directory_of(path) + '.').c_str(), &folder) != 0 || folder.st_uid != file.st_uid);
 }
 
 // Why a database was passed over. At the system's start nobody may see the output: the logs get it later.

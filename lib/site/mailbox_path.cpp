@@ -7,10 +7,7 @@
 
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
-
-static std::string directory_of(const std::string& path) {
-    return path.substr(0, path.rfind('/') + 1);
-}
+#include "lib/text.h"
 
 std::string find_mail_dir(std::string_view user) {
     if (const std::string own = environment_text("MAIL"); !own.empty()) {

@@ -13,10 +13,7 @@
 
 #include "lib/file_rights.h"
 #include "lib/open_to_others.h"
-
-static std::string directory_of(const std::string& path) {
-    return path.substr(0, path.rfind('/') + 1) + ".";
-}
+#include "lib/text.h"
 
 namespace {
 
@@ -68,7 +65,7 @@ void reading_limits::allow(int file) {
 void reading_limits::allow_shared_files_beside(const std::vector<held_file>& texts) {
     struct stat status {};
     std::set<std::string> places;  // a directory of reports can be large: once will do
-    for (const held_file& text : texts) places.insert(directory_of(text.name));
+    for (const held_file& text : texts) places.insert(directory_of(text.name) + '.');
     std::error_code error;
     for (const std::string& name : places) {
         const held_file directory(name);

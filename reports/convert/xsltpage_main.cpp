@@ -126,7 +126,7 @@ static std::optional<xml_prolog> prolog_of(const std::string& path, const std::s
 static std::string stylesheet_of(const std::string& report, std::string_view address) {
     constexpr std::string_view scheme = "file://";
     if (address.starts_with(scheme)) address.remove_prefix(scheme.size());
-    std::string path = address.starts_with('/') ? "" : report.substr(0, report.rfind('/') + 1);
+    std::string path = address.starts_with('/') ? "" : directory_of(report);
     for (std::size_t at = 0; at < address.size(); ++at) {
         int byte = address[at];
         const char* const digits = address.data() + at + 1;
@@ -164,13 +164,12 @@ static void limit_reading(const char* processor, int held, const std::string& re
     // Where it can't be read it can't be run: a site may have its own, or a script in its place.
     const std::string program = find_program_file(processor, environment_text("PATH"));
     limits.allow(program);
-    for (const char* libraries : {"../lib", "../lib64"})
-        limits.allow(program.substr(0, program.rfind('/') + 1) + libraries);
+    for (const char* libraries : {"../lib", "../lib64"}) limits.allow(directory_of(program) + libraries);
 
     // A link there could have come from others with the report: only the site's lead anywhere.
     // A colleague's stylesheet would show what is closed to her.
     const bool is_own = is_users_own_work(stylesheet);
-    const std::string folder = "custom_xsl", beside = report.substr(0, report.rfind('/') + 1);
+    const std::string folder = "custom_xsl", beside = directory_of(report);
     std::error_code error;
     for (const auto& [place, may_be_link] : {std::pair{std::string(), false},
                                              {beside, false},

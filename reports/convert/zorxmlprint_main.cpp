@@ -63,7 +63,7 @@ struct work_files {
     std::string extract, html, text;
 
     bool make_names(const std::string& report) {
-        const std::string folder = report.substr(0, report.rfind('/') + 1) + '.';
+        const std::string folder = directory_of(report) + '.';
         const std::string beside = access(folder.c_str(), W_OK) == 0 ? folder : "";
         return get_tmp_name_ext(html, "", ".html", false) == 0 &&
                get_tmp_name_ext(text, "", ".txt", false) == 0 &&

@@ -96,8 +96,7 @@ static std::optional<site_text> find_custom(const spool_ctx& report, std::string
                                             const std::string& kind, last_resort last) {
     if (name.empty() || name.find('/') != name.npos) return std::nullopt;
     get_talven();
-    std::vector<std::string> places = {"", report.full_path.substr(0, report.full_path.rfind('/') + 1),
-                                       nettalvendir};
+    std::vector<std::string> places = {"", directory_of(report.full_path), nettalvendir};
     if (const std::string application = environment_text("KVX"); !application.empty())
         places.insert(places.end() - (last == last_resort::installation), application + '/');
     for (const std::string& place : places) {

@@ -78,9 +78,8 @@ static std::vector<pid_t> sessions_of(const std::string& user) {
     if (!table) screen_message("Error %d opening utab file '%szorutab'", errno, talvenlib.c_str());
     std::vector<pid_t> sessions;
     for (const utab_entry& entry : table.value_or(std::vector<utab_entry>())) {
-        const bool is_his =
-            is_pager ? entry.program.starts_with("zormailp")
-                     : !entry.tty.starts_with('<') && entry.user == user;
+        const bool is_his = is_pager ? entry.program.starts_with("zormailp")
+                                     : !entry.tty.starts_with('<') && entry.user == user;
         if (is_his && entry.pid > 1 && process_exists(entry.pid)) sessions.push_back(entry.pid);
     }
     return sessions;
@@ -157,7 +156,7 @@ static bool append_to_mailbox(const std::string& user, std::string_view bytes) {
     if (lock.created() && is_private)
         give_to_user(lock.file(), 0600);
     else if (lock.created())
-        set_mail_owner(lock.file(), user, path.substr(0, path.rfind('/') + 1));
+        set_mail_owner(lock.file(), user, directory_of(path));
     if (!is_private && !is_mailbox_of(lock.file(), user)) {
         if (lock.created()) unlink(path.c_str());
         errno = EACCES;
