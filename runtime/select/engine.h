@@ -79,6 +79,10 @@ void begin_reading(sel_state& select);                                 // fetch.
 // join.cpp: makes a record of the only object current, reads it and tests it. ISERR_NOT_FOUND when it is gone
 // or no longer qualifies.
 int read_row_record(sel_state& select, const row_id& rowid, bool lock);
+bool joins_hold(const sel_state& select, std::span<const sel_join> joins);  // in the row
+// The program may have changed the row's record since it was read: what is stored now goes into its fields.
+// Unless the rows are sorted, it becomes the object's current record. False when it is gone.
+bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid);
 void continue_from_record(sel_state& select);  // the next fetch reads on from the first object's current one
 
 // rows.cpp

@@ -16,8 +16,8 @@ using item_flag = sel_item_rec;
 
 // --- one record
 
-static bool joins_hold(const sel_state& select, const sel_object& object) {
-    return std::ranges::all_of(object.joins, [&](const sel_join& join) {
+bool joins_hold(const sel_state& select, std::span<const sel_join> joins) {
+    return std::ranges::all_of(joins, [&](const sel_join& join) {
         const object_field &own = join.item->field, &other = join.source->field;
         const std::uint8_t* const a = select.row + join.item->place;
         const std::uint8_t* const b = select.row + join.source->place;
@@ -60,7 +60,7 @@ static bool take_record(sel_state& select, sel_object& object) {
         if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges))
             return false;
     put_into_row(select, object, record);
-    return joins_hold(select, object);
+    return joins_hold(select, object.joins);
 }
 
 static bool was_delivered(sel_object& object) {
@@ -258,36 +258,12 @@ bool sel_re_validate(sel_state* select, bool claim) {
     }
     if (select->has(sel_of_screen)) follow_program(*select);
     const auto is_joined = [&](const sel_object* other) {
-        return other->is_null || joins_hold(*select, *other);
+        return other->is_null || joins_hold(*select, other->joins);
     };
     if (!take_record(*select, object) || !std::ranges::all_of(select->objects, is_joined)) return false;
     if (!row_qualifies(*select)) return false;
     select->flags &= ~(sel_key_start | sel_no_row_yet);
     if (claim) log_row(*select);
-    return true;
-}
-
-bool sel_renew_records(sel_state* select, std::span<const renewed_record> records) {
-    const std::vector<std::uint8_t> before = select->joined_row;
-    const auto found = [&](const sel_object* object) {
-        return std::ranges::find(records, object->info, &renewed_record::object);
-    };
-    for (std::size_t i = 0; i < select->objects.size(); ++i) {
-        const sel_object& object = *select->objects[i];
-        const auto renewed = found(&object);
-        if (renewed == records.end()) continue;
-        if (i < select->identified) std::ranges::copy(renewed->rowid, select->row + i * rowid_length);
-        put_into_row(*select, object, renewed->record);
-    }
-    const auto is_joined = [&](const sel_object* each) {
-        return (each->is_null && found(each) == records.end()) || joins_hold(*select, *each);
-    };
-    if (!std::ranges::all_of(select->objects, is_joined)) {
-        std::ranges::copy(before, select->joined_row.begin());
-        return false;
-    }
-    for (sel_object* const object : select->objects)
-        if (found(object) != records.end()) object->is_null = false;
     return true;
 }
 
@@ -362,9 +338,7 @@ static bool read_again(const sel_state& select, sel_object& object, const row_id
     return is_same;
 }
 
-// The program may have changed the row's record since it was read: what is stored now goes into its fields.
-// Unless the rows are sorted, it becomes the object's current record. False when it is gone.
-static bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid) {
+bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid) {
     if (rowid_is_null(rowid)) return false;
     if (select.has(sel_sort_built)) {
         side_trip trip(*object.info);

@@ -112,14 +112,18 @@ void sel_hold_row(sel_state* select, bool renews);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
 std::vector<row_record> sel_row_records(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);
-// The row gets what these records of its objects hold now. False, with the row as it was, where they aren't
-// joined to each other, or to the row's others.
+// A screen's row gets what these records of it hold by now. Where one of them joins others than before, these
+// come into the row, or empty values: it gives their objects.
 struct renewed_record {
     const object_info* object;
-    row_id rowid;
-    const std::uint8_t* record;
+    const std::uint8_t* record;  // null: the program has stored a new one, which may be what the row lacks
 };
-bool sel_renew_records(sel_state* select, std::span<const renewed_record> records);
+struct joined_anew {
+    object_info* object;
+    row_id rowid;  // null: there is none
+    std::vector<std::uint8_t> record;
+};
+std::vector<joined_anew> sel_renew_row(sel_state* select, std::span<const renewed_record> records);
 std::span<const std::uint8_t> sel_item_value(sel_state* select, std::uint32_t item);  // in the row
 
 // For the evaluator: columns of the current select's row, and aggregates.

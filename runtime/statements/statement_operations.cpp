@@ -140,6 +140,7 @@ static const std::uint8_t* update_statement(const std::uint8_t* op) {
     const int result = sel_update(object, fields, update_strict | get(op, op_update_operands::flags));
     if (result == 0) {
         note_stored_fields(object_at(object), fields, before);
+        note_stored_values(object_at(object), fields);
     } else {
         if (!before.empty()) note_refused_fields(object_at(object), fields, std::move(before));
         note_given_to_other(object_at(object));

@@ -754,6 +754,73 @@ TEST(modes, work_on_the_records_of_a_joined_row_whatever_a_window_has_shown_or_c
     }
 }
 
+// By their own object or by another one; with the sorted rows in a list, too.
+TEST(modes, show_and_charge_the_customer_whose_number_a_joined_row_has_got) {
+    const std::string list = " REVIEW OCCURS 3 REVIEW-FROM-START", by_town = " ORDER BY town";
+    for (const std::string& clauses : {std::string(), list, by_town, by_town + list})
+        for (const std::string given : {"hires", "all-hires"}) {
+            SCOPED_TRACE(clauses + " " + given);
+            const customers shop(5, R"(
+                FIELD hire PIC 99
+                OBJECT hires TYPE INDEXED FILE "hires" RECORD hire code END-RECORD KEY hire UNIQUE
+                OBJECT all-hires LIKE hires OBJECT all-cust LIKE cust
+                MODE give PROMPT "Give" CURRENT PERFORM give-it MODE trust PROMPT "Trust" CURRENT PERFORM more
+                MODE enrol PROMPT "Enrol" CURRENT PERFORM new-one
+                PROCEDURE new-one SET town = "newly" SET credit = 1 INSERT cust END-PROCEDURE
+                PROCEDURE main
+                    OPEN hires CREATE
+                    FOR hire = 1 TO 4 SET code = hire * 10 INSERT hires END-FOR
+                    DO desk
+                END-PROCEDURE
+                PROCEDURE give-it
+                    GET )" + given + " KEY IS hire LOCK SET code += 20 UPDATE " +
+                                        given + R"( NO-WARNINGS
+                END-PROCEDURE
+                PROCEDURE more GET all-cust KEY IS code LOCK SET credit += 1 UPDATE all-cust END-PROCEDURE
+                SCREEN desk SELECT * FROM hires, cust)" +
+                                        clauses + R"( ALLOW give trust enrol search
+                DETAIL DISPLAY hire @ 2,5 code @ 2,10 town @ 2,15 credit @ 2,25
+                    CONFIRM AUTO END-CONFIRM
+                END-SCREEN)");
+            terminal user = shop.start();
+            press(user, "", "Trust");
+            press(user, down + "g", "2    40  town40      5");
+            press(user, "t", "2    40  town40      6");
+            press(user, down + up + "t", "2    40  town40      7");
+            press(user, down + down + "g", "4    60" + std::string(14, ' ') + "0");  // nobody has that
+            press(user, "e", "4    60  newly       1");
+            press(user, "t", "4    60  newly       2");
+            leave(user);
+            EXPECT_NE(shop.stored().find(" 40 town40    7\n"), std::string::npos) << shop.stored();
+        }
+}
+
+TEST(modes, leave_the_rows_of_a_sorted_join_as_their_records_are_by_now) {
+    for (const std::string clauses : {"", " REVIEW OCCURS 3 REVIEW-FROM-START"}) {
+        SCOPED_TRACE(clauses);
+        const customers shop(2, R"(
+            FIELD hire PIC 99
+            OBJECT hires TYPE INDEXED FILE "hires" RECORD hire code END-RECORD KEY hire UNIQUE
+            MODE trust PROMPT "Trust" CURRENT PERFORM more MODE look PROMPT "Look" CURRENT PERFORM looking
+            PROCEDURE main
+                OPEN hires CREATE
+                FOR hire = 1 TO 3 SET code = 10 INSERT hires END-FOR
+                DO desk
+            END-PROCEDURE
+            PROCEDURE more GET cust KEY IS code LOCK SET credit += 1 UPDATE cust END-PROCEDURE
+            PROCEDURE looking DISPLAY concat("hire ", str(hire), " has ", str(credit), ".") @ 16,5 END-PROCEDURE
+            SCREEN desk SELECT * FROM hires, cust ORDER BY town, hire)" +
+                                    clauses + R"( ALLOW trust look search
+            DETAIL DISPLAY hire @ 2,5 credit @ 2,25 CONFIRM AUTO END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        press(user, down + "tl", "hire 2 has 6.");
+        press(user, down + "l", "hire 3 has 6.");
+        press(user, up + up + "l", "hire 1 has 6.");
+        leave(user);
+    }
+}
+
 TEST(modes, leave_their_record_its_values_when_a_window_meets_changes_of_others_in_another_one) {
     const std::string form = "PRIMARY pets", list = " REVIEW OCCURS 4 REVIEW-FROM-START",
                       sorted = "SELECT * FROM pets ORDER BY town, pet", anew = "REFRESH DATA",

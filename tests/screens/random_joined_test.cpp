@@ -86,16 +86,31 @@ struct session {
     turn work() {
         hire& own = files.hires.at(place);
         switch (any(5)) {
-            case 0: ++own.fee; return {"", "SET fee += 1 UPDATE hires NO-WARNINGS"};
+            case 0:
+                own.fee += joined ? 11 : 1;
+                return {
+                    "",
+                    std::string("SET fee += 1 UPDATE hires NO-WARNINGS") +
+                        (joined ? " GET far-hires KEY IS hire LOCK SET far-hires.fee += 10 UPDATE far-hires"
+                                : "")};
             case 1: ++files.credits[own.code]; return {"", "SET credit += 1 UPDATE cust NO-WARNINGS"};
             case 2: ++files.stocks[own.item]; return {"", "SET stock += 1 UPDATE items NO-WARNINGS"};
             case 3:
                 own.code = any_other(files.credits, own.code);
-                return {"", (joined ? "GET cust KEY IS " : "SET code = ") + std::to_string(own.code) +
-                                " UPDATE hires NO-WARNINGS"};
+                return {"", number_given("code", "cust", own.code)};
             default:
                 own.item = any_other(files.stocks, own.item);
-                return {"", "GET items KEY IS " + std::to_string(own.item) + " UPDATE hires NO-WARNINGS"};
+                return {"", number_given("item", "items", own.item)};
+        }
+    }
+
+    // By the number alone, with its record, or through another object.
+    std::string number_given(const std::string& field, const std::string& object, int number) {
+        const std::string given = std::to_string(number), set = "SET " + field + " = " + given;
+        switch (any(joined ? 3 : 2)) {
+            case 0: return set + " UPDATE hires NO-WARNINGS";
+            case 1: return "GET " + object + " KEY IS " + given + " UPDATE hires NO-WARNINGS";
+            default: return "GET all-hires KEY IS hire LOCK " + set + " UPDATE all-hires NO-WARNINGS";
         }
     }
 
@@ -104,7 +119,10 @@ struct session {
         const int other = any_other(files.credits, own.code), article = any_other(files.stocks, own.item);
         const std::string at = std::to_string(other), at_own = std::to_string(own.code),
                           unused = std::to_string(fresh);
-        switch (any(22)) {
+        // A colleague who has waited for the record books as soon as the program has let it go.
+        const std::string books =
+            " GET far-cust KEY IS " + at_own + " LOCK SET far-cust.credit += 10 UPDATE far-cust";
+        switch (any(24)) {
             case 0: return {"", "GET cust KEY IS " + at};
             case 1: return {"", "GET cust KEY IS " + unused + " ON ERROR 111 END-ON"};
             case 2: return {"", "EXTRACT cust ALL DETAIL SET other += 1 END-EXTRACT"};
@@ -125,10 +143,7 @@ struct session {
             case 13:
                 files.credits[other] += 10;
                 return {"", "GET all-cust KEY IS " + at + " LOCK SET credit += 10 UPDATE all-cust"};
-            case 14:
-                files.credits[own.code] += 10;
-                return {"",
-                        "GET far-cust KEY IS " + at_own + " LOCK SET far-cust.credit += 10 UPDATE far-cust"};
+            case 14: files.credits[own.code] += 10; return {"", books};
             case 15:
                 files.credits[other] += 10;
                 return {"", "GET cust KEY IS " + at + " LOCK SET credit += 10 UPDATE cust"};
@@ -148,6 +163,10 @@ struct session {
             case 20:
                 files.credits[fresh] = 80;
                 return {"", "DO new-card", std::to_string(fresh++) + "\r80\ry\r"};
+            case 21: files.credits[own.code] = 80; return {"", "DO card" + books, "c\r70\ry\r"};
+            case 22:
+                files.credits[own.code] += 11;
+                return {"", "SET credit += 1 UPDATE cust NO-WARNINGS" + books};
             default: return {"", "EXTRACT hires ALL DETAIL GET cust KEY IS code SET other += 1 END-EXTRACT"};
         }
     }
@@ -155,15 +174,17 @@ struct session {
 
 const std::string shop_objects = customer_file + R"(
     OBJECT items TYPE INDEXED FILE "items" RECORD item PIC 99 stock PIC 999 END-RECORD KEY item UNIQUE
-    OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 99 code item fee PIC 999 END-RECORD KEY hire UNIQUE
+    OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 99 code item fee PIC 999 place LIKE hire END-RECORD KEY hire UNIQUE
     OBJECT all-cust LIKE cust
     OBJECT all-hires LIKE hires
     OBJECT far-cust LIKE cust NO-JOINS
+    OBJECT far-hires LIKE hires NO-JOINS
 )";
 
 }  // namespace
 
 static std::string program_of(const std::string& screen, const session& played) {
+    const bool is_sorted = screen.find("BY place") != std::string::npos;  // its rows have no current record
     std::string acts;
     int number = 0;
     for (const turn& each : played.turns)
@@ -189,7 +210,8 @@ static std::string program_of(const std::string& screen, const session& played) 
         PROCEDURE acting
             SET turn += 1
             )" +
-           acts + R"(
+           (is_sorted ? "GET hires KEY IS hire GET cust KEY IS code GET items KEY IS item\n" : "") + acts +
+           R"(
             SET told += 1
             DISPLAY concat("told ", str(told), ".") @ 16,12
         END-PROCEDURE
@@ -216,7 +238,7 @@ static void play(const screen_program& shop, const std::string& screen, unsigned
             user.type(each.keys);
         } else {
             press(user, each.keys, "Correct");
-            user.type(each.typed + (each.statements == "DO card" ? cancel : ""));
+            user.type(each.typed + (each.statements.starts_with("DO card") ? cancel : ""));
         }
         const std::string awaited = "told " + std::to_string(++told) + ".";
         user.wait_until([&] { return user.find(awaited).row >= 0 && user.cursor().row == 22; },
@@ -249,7 +271,7 @@ static void prepare(const screen_program& shop) {
                 SET code = i * 10 SET credit = 5 INSERT cust
                 SET item = i SET stock = 20 INSERT items
             END-FOR
-            FOR i = 1 TO 5 SET hire = i SET code = i * 10 SET item = 6 - i SET fee = 0 INSERT hires END-FOR
+            FOR i = 1 TO 5 SET hire = i SET code = i * 10 SET item = 6 - i SET fee = 0 SET place = i INSERT hires END-FOR
         END-PROCEDURE
 )");
     shop.write_file("list.spl", shop_objects + R"(
@@ -277,5 +299,8 @@ TEST_P(random_joined, rows_keep_their_records) {
 INSTANTIATE_TEST_SUITE_P(kinds, random_joined,
                          testing::Values("SELECT * FROM hires, cust, items ORDER BY hire",
                                          "SELECT * FROM hires, cust, items ORDER BY hire REVIEW OCCURS 3 "
+                                         "REVIEW-FROM-START",
+                                         "SELECT * FROM hires, cust, items ORDER BY place",
+                                         "SELECT * FROM hires, cust, items ORDER BY place REVIEW OCCURS 3 "
                                          "REVIEW-FROM-START",
                                          "PRIMARY hires", "PRIMARY hires REVIEW OCCURS 3 REVIEW-FROM-START"));

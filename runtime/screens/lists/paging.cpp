@@ -23,6 +23,7 @@ step_end show_detail(op_link routine) {
     const bool is_record =
         only_enters(scr->mode_flags()) ? scr->flags & frame_stored : has_current_row(routine);
     if (!scr->selection || !is_record) return show(routine, detail);
+    note_shown_row();
     // Behind a loop over its file the DETAIL goes on with this row.
     step_record showing{.outer = running_step};
     if (!scr->selection->objects.empty()) showing.own.place.object = scr->selection->objects.front()->info;

@@ -49,6 +49,14 @@ void note_row_on_line(op_link routine) {
     if (scr->selection) note_on_line(routine, identity_of_row(*scr->selection));
 }
 
+void note_shown_row() {
+    scr->shown_row = identity_of_row(*scr->selection);
+}
+
+bool shows_old_row() {
+    return scr->selection && scr->shown_row != identity_of_row(*scr->selection);
+}
+
 const std::string lost_row = "-", entered_row = "+";
 
 void note_lost_row(op_link routine) {

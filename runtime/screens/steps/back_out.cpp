@@ -358,8 +358,7 @@ void fin_review(op_link routine, int mode_flags) {
     if (only_enters(mode_flags) && !close_entry_line(routine)) return;
     object_info* const object = primary_object(routine);
     if (!object && !(scr->selection && ref_rev)) {
-        if (running_step && running_step->frame == scr && has_changed_joined_row(*running_step))
-            show_row(routine);
+        if (shows_old_row()) show_row(routine);
         return;
     }
     const std::uint32_t changes = object ? changes_of(routine, *object) : 0;

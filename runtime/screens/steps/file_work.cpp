@@ -123,6 +123,7 @@ static bool correct_record(op_link routine, op_link object) {
         return false;
     count_entered_as_read(*running_step);
     note_changed_fields(info, running_step->own.values, image_of_fields(info).values);
+    note_stored_values(info, selected_fields(info));
     if (!info.known.empty()) show_changes_of_others(routine, info);
     return true;
 }

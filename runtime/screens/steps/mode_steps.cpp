@@ -302,7 +302,8 @@ static walk_stop behind_last_statement(mode_step& step) {
 // the window has shown a record of its own there. What the fields' VALIDATIONS have shown stays.
 static void show_corrected(const mode_step& step) {
     const bool is_corrected = has_all(step.flags, mode_rec::correct | mode_rec::process) ||
-                              (step.object && (step.object->o_flags & ob_updated)) ||  // by the program
+                              (step.object ? (step.object->o_flags & ob_updated) != 0  // by the program
+                                           : shows_old_row()) ||
                               (step.input_drawing != 0 && last_drawing() != step.input_drawing);
     if (!is_corrected || (step.flags & (mode_rec::duplicate | mode_rec::entry)) ||
         !(scr->flags & frame_stored) || !has_current_row(step.routine))

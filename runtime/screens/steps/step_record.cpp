@@ -75,6 +75,21 @@ void note_given_to_other(const object_info& object) {
         if (std::ranges::count(step->others, &object) == 0) step->others.push_back(&object);
 }
 
+void note_stored_values(object_info& object, op_link fields) {
+    for (step_record* step = running_step; step; step = step->outer)
+        for (joined_record& joined : step->joined) {
+            const seen_record& seen = joined.seen;
+            const object_info& own = *seen.place.object;
+            const bool shares_fields = &own == &object || (own.program == object.program &&
+                                                           !(object.layout.flags & object_rec::no_joins) &&
+                                                           file_identity(own) == file_identity(object));
+            if (!shares_fields || seen.values.empty() || seen.place.rowid != record_place_of(object).rowid)
+                continue;
+            if (joined.stored.empty()) joined.stored = seen.values;
+            copy_fl_fields(object, fields, joined.stored.data(), object.record());
+        }
+}
+
 void note_move_in_list(object_info& object) {
     object.o_flags |= ob_moved;
     if (step_record* const step = step_about(object)) step->own.place.changes |= ob_moved;
@@ -218,21 +233,13 @@ static bool has_current(object_info& object) {  // also while its file is closed
     return !(object.o_flags & ob_no_current) && !rowid_is_null(seen_now(object).place.rowid);
 }
 
-static void make_current(object_info& object) {  // also one that was inserted
-    if (has_current(object)) return;
-    const scoped_value<int> kept_iserrno(iserrno);
-    const record_place place = record_place_of(object);
-    read_again_at(place, {}, false);
-    forget_reads(place);
-}
-
 static std::vector<joined_record> joined_records_now() {
     std::vector<joined_record> joined;
     for (const row_record& record : sel_row_records(scr->selection)) {
         object_info& object = *scr->selection->objects[joined.size()]->info;
         const bool is_current = has_current(object) && object.rowid == record.rowid;
         joined.push_back({.seen = seen_now(object), .was_current = is_current});
-        auto& [seen, was_current, is_gone, is_changed] = joined.back();
+        auto& [seen, was_current, is_gone, stored] = joined.back();
         if (rowid_is_null(record.rowid)) {
             was_current = false;
             seen.values.clear();
@@ -242,46 +249,6 @@ static std::vector<joined_record> joined_records_now() {
         }
     }
     return joined;
-}
-
-// False where the records that these objects stand on aren't joined to the row.
-static bool renew_joined_row(const std::vector<object_info*>& objects) {
-    std::vector<std::vector<std::uint8_t>> values;
-    std::vector<renewed_record> records;
-    for (object_info* const object : objects) {
-        values.push_back(as_last_seen(*object));
-        if (!values.back().empty()) records.push_back({object, object->rowid, values.back().data()});
-    }
-    return !records.empty() && sel_renew_records(scr->selection, records);
-}
-
-// A mode can give its row another record, as a new customer to a hire, or change the number that joins them.
-// The row is then what the objects stand on, and without a joined one there the fields stay as the mode has
-// left them.
-static bool follow_changed_join(step_record& step) {
-    std::vector<object_info*> used;
-    bool is_changed = false, is_completed = false, is_at_row = !step.joined.front().seen.values.empty();
-    for (const joined_record& joined : step.joined) {
-        const record_place& place = joined.seen.place;
-        object_info& object = *place.object;
-        const bool is_there = has_current(object) || (object.o_flags & ob_was_insert);
-        if (is_there) used.push_back(&object);
-        if (joined.seen.values.empty())
-            is_completed = is_completed || is_there;
-        else if (!is_there || object.rowid != place.rowid)
-            is_at_row = false;
-        else if (object.count.updates != place.used.updates)
-            is_changed = is_changed || !renew_joined_row({&object});
-    }
-    if (!is_changed && !(is_completed && is_at_row)) return false;
-    if (renew_joined_row(used)) {
-        for (object_info* const object : used) make_current(*object);
-        keep_fields(step);
-        for (joined_record& joined : step.joined) joined.is_changed = true;
-        return true;
-    }
-    if (is_changed) step.joined.clear();
-    return is_changed;
 }
 
 // The record on which the object stands, as it is by now. Where a change has given it another place in the
@@ -300,9 +267,20 @@ static bool reread_in_place(object_info& object) {
     return is_there;
 }
 
+// What the program has stored doesn't stay in the fields as if it had been assigned since.
+static void count_stored_as_seen(joined_record& joined) {
+    const object_info& object = *joined.seen.place.object;
+    const std::vector<std::uint8_t> stored = std::exchange(joined.stored, {});
+    for (const object_field& field : object.layout.fields) {
+        const auto of = [&](auto* values) { return std::span(values + field.offset, field.width()); };
+        if (!stored.empty() && std::ranges::equal(of(stored.data()), of(object.record())))
+            std::ranges::copy(of(stored.data()), of(joined.seen.values.data()).begin());
+    }
+}
+
 // Whoever has changed the record, the next mode finds it as it is by then.
 static void return_to_joined(const step_record& step, joined_record& joined, bool selects_anew) {
-    auto& [seen, was_current, is_gone, is_changed] = joined;
+    auto& [seen, was_current, is_gone, stored] = joined;
     const record_place& place = seen.place;
     object_info& object = *place.object;
     if (seen.values.empty() && !selects_anew && !is_used_since(place)) return;
@@ -321,19 +299,38 @@ static void return_to_joined(const step_record& step, joined_record& joined, boo
         take_back_given(step, seen);
         if (is_undone(place))  // what was rolled back doesn't stay in the fields as if it had been assigned
             std::copy_n(object.record(), seen.values.size(), seen.values.begin());
-        const std::vector<std::uint8_t> before = seen.values;
-        is_gone = !is_there || !renew_joined_row({&object}) || !renew_fields(seen);
-        is_changed = is_changed || seen.values != before;
+        count_stored_as_seen(joined);
+        is_gone = !is_there || !renew_fields(seen);
     }
     if (is_gone || !was_current) object.o_flags |= ob_extracted;
     forget_reads(place);
 }
 
+// A mode, or somebody else, can give a record of the row another customer, or the one that was missing.
+static void follow_joins(step_record& step) {
+    std::vector<renewed_record> records;
+    for (const auto& [seen, was_current, is_gone, stored] : step.joined) {
+        const record_place& place = seen.place;
+        if (!seen.values.empty() && !is_gone)
+            records.push_back({place.object, seen.values.data()});
+        else if (seen.values.empty() && place.object->count.inserts != place.used.inserts)
+            records.push_back({place.object, nullptr});
+    }
+    const std::vector<joined_anew> found = sel_renew_row(scr->selection, records);
+    if (found.empty()) return;
+    for (const auto& [object, rowid, record] : found) {
+        put_into_fields(*object, record);
+        record_place place = record_place_of(*object);
+        place.rowid = rowid;
+        const bool is_there = !rowid_is_null(rowid) && read_again_at(place, {}, false);
+        if (!is_there || scr->selection->has(sel_sort_built)) object->o_flags |= ob_extracted;
+        forget_reads(place);
+    }
+    keep_fields(step);
+}
+
 bool has_joined_row(const step_record& step) {
     return !step.joined.empty() && std::ranges::none_of(step.joined, &joined_record::is_gone);
-}
-bool has_changed_joined_row(const step_record& step) {
-    return has_joined_row(step) && std::ranges::any_of(step.joined, &joined_record::is_changed);
 }
 
 void run_second_page(step_record& step, const std::function<void()>& page) {
@@ -372,9 +369,10 @@ void give_back_reads(step_record& step, bool goes_on) {
     // RE-SELECT looks for the row by what the fields hold, and a second object may have changed that.
     const bool selects_anew = scr->selection->has(sel_no_row_yet);
     record_place& own = step.own.place;
-    if (!own.object && (step.joined.empty() || (!selects_anew && follow_changed_join(step)))) return;
+    if (!own.object && step.joined.empty()) return;
     step.keeper.put_back();
     for (joined_record& joined : step.joined) return_to_joined(step, joined, selects_anew);
+    if (!own.object) follow_joins(step);
     if (own.object && selects_anew && !rowid_is_null(own.rowid) && !is_used_since(own) &&
         !read_again_at(own, {}, true))
         stand_at_place_of(step.own);

@@ -8,6 +8,7 @@
 // 3. A roll-back leaves the object without a current record, but the user is still where the step has begun.
 // 4. A screen whose rows are joined has its row in the fields again behind each step, as the records are by
 //    then, and these are current. One that is gone isn't, nor is any of a sorted or grouped row.
+//    One that has got another number is joined to others from then on: see select/renewal.cpp.
 // 5. What the program has assigned stays in the fields, but for what it has given to a new record, or was
 //    refused: behind the step, the row has its own values there.
 #pragma once
@@ -33,7 +34,8 @@ struct stored_pages {
 struct joined_record {
     seen_record seen;  // without values: none, or many
     bool was_current;  // that of a sorted row isn't
-    bool is_gone = false, is_changed = false;
+    bool is_gone = false;
+    std::vector<std::uint8_t> stored{};  // as the program has stored it since; empty: it hasn't
 };
 
 struct step_record {
@@ -95,6 +97,8 @@ void note_shown_record(object_info& object);  // that the program itself shows t
 // That the program has given its fields to a new record of this object, or was refused a change there: behind
 // the step, the user's row has its own values again.
 void note_given_to_other(const object_info& object);
+// That a change was stored. What others store there afterwards comes into the fields, as into unchanged ones.
+void note_stored_values(object_info& object, op_link fields);
 // That the record belongs elsewhere in the list now, whatever the program reads beside it.
 void note_move_in_list(object_info& object);
 
@@ -117,9 +121,7 @@ void count_entered_as_read(step_record& step);
 void forget_entered(step_record& step);
 // `goes_on`: with what the program has assigned for another record, too, which it may also mean for this one.
 void give_back_reads(step_record& step, bool goes_on = false);
-// Whether it has joined records, and all are there; whether any was changed, as the list may not show yet.
-bool has_joined_row(const step_record& step);
-bool has_changed_joined_row(const step_record& step);
+bool has_joined_row(const step_record& step);  // whether it has joined records, and all are there
 // A second page that reads the step's record again, and may store it. Then the first one goes on in the same
 // way, with what the user has changed there: neither what he has cancelled on the second page nor what others
 // have stored counts as his.

@@ -1,0 +1,134 @@
+// The rows of a screen hold what their records hold by now, whoever has changed these since they were read.
+// Where a record has got the number of another one, the row goes on with that.
+#include <utility>
+
+#include "dbaccess/places.h"
+#include "dbaccess/record_layer.h"
+#include "lib/values/stored_values.h"
+#include "runtime/select/engine.h"
+
+using row_image = std::vector<std::uint8_t>;
+
+static std::ptrdiff_t place_of_number(const sel_state& select, const sel_object& object) {
+    return (std::ranges::find(select.objects, &object) - select.objects.begin()) * rowid_length;
+}
+
+static bool is_missing(const sel_state& select, const sel_object& object, const std::uint8_t* row) {
+    row_id rowid;
+    std::copy_n(row + place_of_number(select, object), rowid_length, rowid.begin());
+    return rowid_is_null(rowid);
+}
+static bool is_missing(const sel_state& select, const sel_object& object) {
+    return is_missing(select, object, select.row);
+}
+
+static bool has_changed(const sel_state& select, const sel_item& item, const row_image& before) {
+    return std::memcmp(select.row + item.place, &before[item.place], item.field.width()) != 0;
+}
+
+// By which fields of the others the row has this record: by one that has changed, if there is any.
+static std::vector<sel_join> joins_now(const sel_state& select, const sel_object& object,
+                                       const row_image& before) {
+    std::vector<sel_join> joins;
+    for (const sel_item* const item : object.items) {
+        const sel_item* source = nullptr;
+        for (const sel_item* other = item->ring; other != item; other = other->ring) {
+            if (!other->object || other->object == &object || is_missing(select, *other->object)) continue;
+            if (!source || has_changed(select, *other, before)) source = other;
+        }
+        if (source) joins.push_back({item, source});
+    }
+    return joins;
+}
+
+// Along the first key that begins with a joined field.
+static row_id find_joined(const sel_state& select, sel_object& object, std::span<const sel_join> joins) {
+    const auto join_of = [&](const object_key_part& part) {
+        return std::ranges::find(joins, part.field,
+                                 [](const sel_join& each) { return each.item->field.field; });
+    };
+    const auto keys = usable_keys(object.info->layout);
+    const auto key = std::ranges::find_if(
+        keys, [&](const object_key& each) { return join_of(each.parts.front()) != joins.end(); });
+    const bool has_key = key != keys.end();
+    side_trip trip(*object.info);
+    object_cursor cursor;
+    cursor.open(*object.info, has_key ? key->number : 0, object.field_list, sel_hooks.serve_signals);
+    for (std::size_t part = 0; has_key && part < key->parts.size(); ++part) {
+        const auto join = join_of(key->parts[part]);
+        if (join == joins.end()) break;
+        cursor.pin(static_cast<int>(part), select.row + join->source->place, join->source->field);
+    }
+    row_id rowid{};
+    while (rowid_is_null(rowid) && cursor.read(true) == 0) {
+        put_into_row(select, object, cursor.record());
+        if (!joins_hold(select, joins)) continue;
+        if (rowid_is_null(object.info->rowid)) get_rowid(*object.info);
+        rowid = object.info->rowid;
+    }
+    trip.go_back();
+    return rowid;
+}
+
+static row_image record_in_row(const sel_state& select, const sel_object& object) {
+    row_image record(object.info->layout.record_size);
+    for (const sel_copy& copy : object.copies)
+        std::memcpy(&record[copy.from], select.row + copy.to, copy.length);
+    return record;
+}
+
+static row_image empty_record(const object_layout& layout) {
+    row_image record(layout.record_size);
+    for (const object_field& field : layout.fields)
+        set_null_val(&record[field.offset], field.desc, field.type, field.occurs);
+    return record;
+}
+
+// Without a record the row has empty values, and what should have led to one.
+static joined_anew join_anew(const sel_state& select, sel_object& object, const row_image& before) {
+    const bool was_missing = is_missing(select, object);
+    const row_image old = record_in_row(select, object);
+    const std::vector<sel_join> joins = joins_now(select, object, before);
+    const row_id rowid = find_joined(select, object, joins);
+    if (rowid_is_null(rowid)) {
+        put_into_row(select, object, was_missing ? old.data() : empty_record(object.info->layout).data());
+        for (const auto& [item, source] : joins)
+            convert_value(select.row + source->place, source->field, select.row + item->place, item->field);
+    } else {
+        object.is_null = false;
+    }
+    std::ranges::copy(rowid, select.row + place_of_number(select, object));
+    return {object.info, rowid, record_in_row(select, object)};
+}
+
+std::vector<joined_anew> sel_renew_row(sel_state* select, std::span<const renewed_record> records) {
+    if (select->identified < select->objects.size()) return {};  // such rows have no records
+    const row_image before = select->joined_row;
+    const auto is_entered = [&](const sel_object* object) {
+        const auto renewed = std::ranges::find(records, object->info, &renewed_record::object);
+        return renewed != records.end() && !renewed->record;
+    };
+    std::vector<const sel_object*> sought;
+    const auto is_left = [&](const sel_object* object) {
+        if (std::ranges::count(sought, object) > 0) return false;
+        const bool lacks_record = is_missing(*select, *object);
+        const std::vector<sel_join> joins = joins_now(*select, *object, before);
+        if (lacks_record && is_entered(object)) return !joins.empty();
+        return std::ranges::any_of(joins, [&](const sel_join& join) {
+            return has_changed(*select, *join.source, before) &&
+                   (lacks_record || !joins_hold(*select, {&join, 1}));
+        });
+    };
+    for (const sel_object* const object : select->objects)
+        for (const renewed_record& each : records)
+            if (each.object == object->info && each.record) put_into_row(*select, *object, each.record);
+    std::vector<joined_anew> joined;
+    for (;;) {
+        const auto left = std::ranges::find_if(select->objects, is_left);
+        if (left == select->objects.end()) return joined;
+        sought.push_back(*left);
+        joined_anew anew = join_anew(*select, **left, before);
+        const bool is_still_missing = rowid_is_null(anew.rowid) && is_missing(*select, **left, before.data());
+        if (!is_still_missing) joined.push_back(std::move(anew));
+    }
+}
