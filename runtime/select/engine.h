@@ -100,6 +100,7 @@ struct division_guard {
 void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,
                    const object_field& field);
 void find_field_places(sel_state& select);
+void renew_sorted_row(sel_state& select);  // the sort file of a screen has it as it was when that was built
 void put_read(std::uint8_t* to, const std::uint8_t* value, int size);  // into the fields
 
 // sorting.cpp

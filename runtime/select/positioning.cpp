@@ -368,7 +368,12 @@ int sel_find_again(sel_state* select) {
     const bool is_there = (by_record || !is_sorted) && take_stored_order(*select);
     if (!is_sorted || (by_record && !is_there)) return sel_find(select);
     const row_id current = first_object(*select).info->rowid;
-    const auto is_same = [&] { return by_record ? sel_rowid(select) == current : has_keys(*select, keys); };
+    const auto is_same = [&] {
+        if (by_record) return sel_rowid(select) == current;
+        if (std::ranges::any_of(keys, [&](const key_value& key) { return has_keys(*select, {key}); }))
+            renew_sorted_row(*select);  // one of its records may have got the number of another one
+        return has_keys(*select, keys);
+    };
     if (sel_find(select) == 0 && is_same()) return 0;
     if (find_from_start(*select, is_same) == 0) return 0;  // the sort file is older than the change
     return sel_find(select);

@@ -152,8 +152,9 @@ static void move_row(const sel_state& select) {
     for (const sel_move& move : select.moves) put_read(move.to, select.row + move.place, move.length);
 }
 
-// The sort file of a screen has them as they were when it was built.
-static void renew_sorted_row(sel_state& select) {
+void renew_sorted_row(sel_state& select) {
+    const bool is_of_sort = select.has(sel_of_screen) && select.has(sel_sort_built);
+    if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return;
     std::vector<renewed_record> records;
     const std::vector<row_record> shown = sel_row_records(&select);
     for (std::size_t i = 0; i < shown.size(); ++i) {
@@ -167,8 +168,7 @@ static void renew_sorted_row(sel_state& select) {
 
 void sel_mv_fields(sel_state* select) {
     curr_sh = select;
-    const bool is_of_sort = select->has(sel_of_screen) && select->has(sel_sort_built);
-    if (is_of_sort && !select->has(sel_rowid_mode) && select->identified > 0) renew_sorted_row(*select);
+    renew_sorted_row(*select);
     const auto has_stored = [](const sel_object* object) { return !object->stored.empty(); };
     if (std::ranges::none_of(select->objects, has_stored)) return move_row(*select);
     // The select goes on with what it has read: that tells which rows and groups follow.

@@ -795,6 +795,35 @@ TEST(modes, show_and_charge_the_customer_whose_number_a_joined_row_has_got) {
         }
 }
 
+TEST(modes, stay_on_a_sorted_row_that_has_got_another_customer_when_the_list_is_drawn_anew) {
+    for (const std::string refresh : {"REFRESH REVIEW", "RE-SELECT REFRESH REVIEW"}) {
+        SCOPED_TRACE(refresh);
+        const customers shop(4, R"(
+            FIELD hire PIC 99
+            OBJECT hires TYPE INDEXED FILE "hires" RECORD hire code END-RECORD KEY hire UNIQUE
+            MODE give PROMPT "Give" CURRENT MODE trust PROMPT "Trust" CURRENT PERFORM more
+            PROCEDURE main
+                OPEN hires CREATE
+                FOR hire = 1 TO 4 SET code = hire * 10 INSERT hires END-FOR
+                DO desk
+            END-PROCEDURE
+            PROCEDURE more GET cust KEY IS code LOCK SET credit += 1 UPDATE cust END-PROCEDURE
+            SCREEN desk SELECT * FROM hires, cust ORDER BY town REVIEW OCCURS 4 REVIEW-FROM-START
+            ALLOW give trust search
+            DETAIL DISPLAY hire @ 2,5 code @ 2,10 town @ 2,15 credit @ 2,25
+                CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = give
+                    GET hires KEY IS hire LOCK SET code += 20 UPDATE hires )" +
+                                    refresh + R"(
+                END-IF END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Trust");
+        press(user, down + "g", "2    40  town40      5");
+        press(user, "t", "2    40  town40      6");
+        leave(user);
+    }
+}
+
 TEST(modes, leave_the_rows_of_a_sorted_join_as_their_records_are_by_now) {
     for (const std::string clauses : {"", " REVIEW OCCURS 3 REVIEW-FROM-START"}) {
         SCOPED_TRACE(clauses);
