@@ -315,14 +315,21 @@ void flushinp() {
 
 void drop_keys_until_pause() {
     constexpr milliseconds longest{5000};  // a key that is stuck doesn't stop the program
+    constexpr milliseconds next_key{200};  // who types without looking at the screen has pressed it by then
     const int file = x_windows ? x_descriptor() : STDIN_FILENO;
-    flushinp();
-    if (_batched || (!x_windows && !isatty(file))) return;
-    const auto end = clock_type::now() + longest;
+    if (_batched || (!x_windows && !isatty(file)))
+        return;  // what somebody has written down isn't typed ahead
     pollfd input{file, POLLIN, 0};
-    while (clock_type::now() < end && poll(&input, 1, static_cast<int>(typing_gap.count())) > 0 &&
-           input.revents == POLLIN)
+    const auto start = clock_type::now();
+    auto pause_ends = last_key_at + next_key;
+    if (!held.empty() || poll(&input, 1, 0) > 0) pause_ends = start + typing_gap;
+    flushinp();
+    for (auto now = start; now < start + longest; now = clock_type::now()) {
+        const auto left = std::max(std::chrono::ceil<milliseconds>(pause_ends - now), milliseconds(0));
+        if (poll(&input, 1, static_cast<int>(left.count())) <= 0 || input.revents != POLLIN) break;
         flushinp();
+        pause_ends = clock_type::now() + typing_gap;
+    }
 }
 
 void register_keys() {

@@ -3,12 +3,14 @@
 #include <utility>
 
 #include "display/client/client_info.h"
+#include "display/expected_message.h"
 #include "display/internal.h"
 #include "display/kept_message.h"
 #include "display/process/notices.h"
 #include "display/text_width.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
 
@@ -37,6 +39,7 @@ static void keep_untold(std::string_view text) {
 }
 
 void di_tell_untold() {
+    const scoped_value expected(message_is_expected, true);  // what he has typed behind that key
     for (const std::string& text : std::exchange(untold, {})) message_box(talven_name, text);
 }
 

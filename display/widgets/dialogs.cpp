@@ -1,9 +1,12 @@
 // Boxes with a text and a row of buttons: messages, questions, and those that callers build from tables.
 #include "display/widgets/dialogs.h"
 
+#include "display/expected_message.h"
 #include "display/internal.h"
 #include "display/text_width.h"
 #include "lib/site/message_texts.h"
+
+bool message_is_expected = false;
 
 constexpr int box_button_width = 8;
 constexpr std::uint32_t box_text_flags = di_fld_centred | di_fld_dim;
@@ -117,6 +120,7 @@ int message_box(std::string_view title, std::string_view text, bool bell) {
     menu_button buttons[] = {
         {.row = static_cast<std::int16_t>(line_count + 2), .label_number = common_text::ok}};
     if (bell) disp_beep();
+    if (!message_is_expected) di_drop_typed_ahead();
     return get_messagebox(line_count + 3, width + 2, -1, -1, title, prompts, buttons, box_button_width,
                           message_proc, 0);
 }

@@ -8,6 +8,7 @@
 #include "display/widgets/letter_menu.h"
 #include "display/widgets/menu_buttons.h"
 #include "display/widgets/moves.h"
+#include "lib/site/message_texts.h"
 
 std::int16_t current_menu_opt;
 
@@ -22,6 +23,7 @@ struct selection {
     int button_width;
 
     int count() const { return static_cast<int>(table.size()); }
+    bool is_only_ok() const { return count() == 1 && table[0].label_number == common_text::ok; }
     bool usable(int index) const { return index >= 0 && index < count() && di_may_use(table[index]); }
 
     void draw(int index, menu_button_state state) {
@@ -124,7 +126,12 @@ static int choose_mode(di_window* window, std::span<menu_button> table, int curr
             case di_key_field_clicked:
                 return menu.under_mouse() >= 0 ? menu.choose(menu.under_mouse()) : di_key_mouse_select;
             default:
-                if (const int chosen = follow_hot_key(menu, next, key); chosen >= 0) return chosen;
+                if (menu.is_only_ok()) {  // who types a text hasn't seen the box
+                    disp_beep();
+                    di_drop_typed_ahead();
+                } else if (const int chosen = follow_hot_key(menu, next, key); chosen >= 0) {
+                    return chosen;
+                }
         }
         highlight(menu, next);
     }

@@ -5,7 +5,9 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/record_layer.h"
 #include "display/display.h"
+#include "display/expected_message.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
@@ -227,6 +229,29 @@ static const std::uint8_t* re_enter_statement(const std::uint8_t* op) {
     return table_at(get(op, op_re_enter_operands::before));
 }
 
+// Whether a message that these statements follow refuses what the user has typed.
+static bool sends_back(op_link statement) {
+    for (op_link next; statement != 0; statement = next > statement ? next : 0) {  // back in a damaged table
+        next = table_get(statement, op_record::next);
+        switch (table_get(statement, op_record::code)) {
+            case op_re_enter: return true;
+            case op_set:
+            case op_set_array:
+            case op_display:
+            case op_clear:
+            case op_message:
+            case op_acknowledge: break;
+            default: return false;
+        }
+    }
+    return false;
+}
+
+static void message_statement(const std::uint8_t* op) {
+    const scoped_value expected(message_is_expected, !sends_back(get(op, op_record::next)));
+    user_message(get(op, op_message_operands::items), get(op, op_message_operands::flags));
+}
+
 [[noreturn]] static void abort_statement(const std::uint8_t* op) {
     const op_link items = get(op, op_message_operands::items);
     if (!zor_api_server) {
@@ -237,6 +262,7 @@ static const std::uint8_t* re_enter_statement(const std::uint8_t* op) {
 }
 
 static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
+    if (sends_back(get(op, op_record::next))) di_drop_typed_ahead();
     const int last = acknowledge(static_cast<op_link>(op - head));
     return last ? table_at(static_cast<op_link>(last)) : op;
 }
@@ -346,9 +372,7 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             disp_bitmap(get(op, op_area_operands::first), get(op, op_area_operands::second),
                         get(op, op_area_operands::bitmap), get(op, op_area_operands::flags));
             break;
-        case op_message:
-            user_message(get(op, op_message_operands::items), get(op, op_message_operands::flags));
-            break;
+        case op_message: message_statement(op); break;
         case op_abort: abort_statement(op);
         case op_acknowledge: return acknowledge_statement(op);
         case op_pause:

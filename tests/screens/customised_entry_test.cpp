@@ -31,8 +31,8 @@ TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
                           {"accept", "name = credit", "default = code", "suppress = true"}});
     user.wait_for("Entry");
     expect_message(user, "e6\r", "Allowed: 1->5, 77");
-    for (const char* typed : {"5\ro'hare\r", "\rbonn\r"}) press(user, typed, "OK");
-    press(user, "\r\r77\rkiel\r" + cancel, "Enter values");
+    for (const char* typed : {"5\ro'hare\r", "bonn\r"}) expect_message(user, typed, "OK");
+    press(user, "\r77\rkiel\r" + cancel, "Enter values");
     leave(user);
     EXPECT_EQ(shop.stored(), "  5 ULM       5\n 77 KIEL     77\n");
 }

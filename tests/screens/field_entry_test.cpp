@@ -162,6 +162,47 @@ TEST(field_entry, checks_lists_of_values_and_look_ups) {
     user.wait_for("<XM16  2  4northsouth>");
 }
 
+// A short field or a CONFIRM would take the next record's first keys for its own.
+TEST(field_entry, drops_what_was_typed_ahead_behind_a_refused_value) {
+    const customers shop(1, R"(SCREEN main PRIMARY cust ALLOW entry DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT town @ 3,10 DEFAULT "Ulm" ALLOW "Ulm" "Rome" HELP "Town?"
+                VALIDATIONS IF town = "Rome" MESSAGE "Far away" END-IF END-VALIDATIONS
+            ACCEPT credit @ 4,10 HELP "Credit?"
+                VALIDATIONS IF credit > 900 MESSAGE "Too much" SET credit = 900 RE-ENTER END-IF END-VALIDATIONS
+            CONFIRM BEFORE IF credit = 13 MESSAGE "Unlucky" RE-ENTER credit END-IF END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Code?");
+    const std::string next_record = "\r\r\ry\r70\r\r7\ry\r";
+    const struct {
+        std::string typed, message, field, corrected;
+    } cases[] = {
+        {"x\r", "Value must be numeric", "Code?", "1\r\r5\ry\r"},
+        {"2\rBonn\r", "Allowed: 'Ulm', 'Rome'", "Town?", "\r5\ry\r"},
+        {"3\r\r901\r", "Too much", "Credit?", "5\ry\r"},
+        {"4\r\r13\r", "Unlucky", "Credit?", "5\ry\r"},
+        {"5\r\r5\rx\r", "Enter 'Y' or 'N' only", "Confirm (Y/N)?", "y\r"},
+        {"10\r\r5\ry\r", "Can't insert", "Code?", "6\r\r5\ry\r"},
+    };
+    for (const auto& [typed, message, field, corrected] : cases) {
+        expect_message(user, typed + next_record, message);
+        user.wait_for(field);
+        press(user, corrected, "Code?");
+    }
+    user.type("7\rRome\r\r5\ry\r");  // who expects a message closes it by Enter
+    wait_until_idle(user);
+    press(user, "8\rRome\r", "Far away");
+    user.type("70\r\r5\ry\r");  // and who doesn't, by nothing that was meant for a field
+    wait_until_idle(user);
+    answer(user, "Far away", "\r5\ry\r");
+    user.wait_until_gone("Far away");
+    leave(user);
+    EXPECT_EQ(shop.stored(),
+              "  1 Ulm       5\n  2 Ulm       5\n  3 Ulm       5\n  4 Ulm       5\n  5 Ulm       5\n"
+              "  6 Ulm       5\n  7 Rome      5\n  8 Rome      5\n 10 town10    5\n");
+}
+
 TEST(field_entry, runs_the_statements_of_its_clauses) {
     screen_program program(R"(
         FIELD qty PIC 99  limit PIC 99 )" +

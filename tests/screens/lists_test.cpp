@@ -35,6 +35,17 @@ static std::string list_screen(const std::string& clauses) {
         END-PROCEDURE)";
 }
 
+// Closes the message why something is refused: that drops what is typed ahead of it.
+const std::string ok = "\1";
+
+static void press_and_close(terminal& user, std::string typed, const std::string& awaited) {
+    for (std::size_t end; (end = typed.find(ok)) != typed.npos; typed.erase(0, end + 1)) {
+        user.type(typed.substr(0, end));
+        acknowledge(user, "OK");
+    }
+    press(user, typed, awaited);
+}
+
 namespace {
 
 struct list_user {
@@ -44,7 +55,7 @@ struct list_user {
     explicit list_user(const customers& shop) : user(shop.start()) { user.wait_for("Tell"); }
 
     void press(const std::string& typed) {
-        ::press(user, typed + "t", "told " + std::to_string(++told) + ".");
+        press_and_close(user, typed + "t", "told " + std::to_string(++told) + ".");
         user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
     }
     int code_on(int line) const { return std::atoi(user.text(first_row + line, 2, 3).c_str()); }
@@ -97,8 +108,8 @@ TEST(lists, keep_the_users_place) {
                                                               {"f95\r", ">95 100 - -"},
                                                               {up + "c\rsame\r\r", ">80 95 100 -"},
                                                               {"e" + cancel, "70 >80 95 100"},
-                                                              {"f25\r\r" + up, ">20 30 45 50"},
-                                                              {"f97\r\r" + down, "70 80 95 >100"}});
+                                                              {"f25\r" + ok + up, ">20 30 45 50"},
+                                                              {"f97\r" + ok + down, "70 80 95 >100"}});
 }
 
 TEST(lists, draw_no_row_again_for_page_keys_held_at_their_ends) {
@@ -112,7 +123,7 @@ TEST(lists, draw_no_row_again_for_page_keys_held_at_their_ends) {
 }
 
 TEST(lists, keep_their_rows_in_sight_while_new_ones_are_entered) {
-    const std::string declined = "46\rask\r\rn\r", taken = "10\rnew\r\r\r", skipped = "47\rskip\r\r",
+    const std::string declined = "46\rask\r\rn\r", taken = "10\rnew\r\r" + ok, skipped = "47\rskip\r\r",
                       undone = "49\rundo\r\r";
     const std::string refused = declined + taken + skipped + undone, stored = "45\rnew\r\r",
                       open = "48\rnext\r";
@@ -126,7 +137,7 @@ TEST(lists, keep_their_rows_in_sight_while_new_ones_are_entered) {
     for (const auto& test : cases) {
         const customers shop(test.customers, list_screen("PRIMARY cust REVIEW-FROM-START"));
         list_user list(shop);
-        ::press(list.user, "e" + test.typed, "next");
+        press_and_close(list.user, "e" + test.typed, "next");
         list.user.wait_until([&] { return list.user.cursor() == terminal::position{5, 19}; }, "the credit");
         EXPECT_EQ(list.picture(), test.picture) << testing::PrintToString(test.typed);
     }

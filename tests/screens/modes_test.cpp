@@ -1159,7 +1159,9 @@ TEST(modes, act_on_the_record_on_the_screen_whatever_they_have_performed_before)
         press(user, std::string(1, ++number), "done");
         user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
         EXPECT_EQ(user.text(2, 9, 8), test.shown + std::string(8 - test.shown.size(), ' '));
-        user.type("ry\r" + cancel + cancel);
+        user.type("ry\r");
+        if (test.shown.empty()) acknowledge(user, "not positioned on a current record");
+        user.type(cancel + cancel);
         EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
         EXPECT_EQ(shop.stored(), lines_of(left));
     }

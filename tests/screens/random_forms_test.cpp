@@ -128,8 +128,10 @@ class random_form : public testing::TestWithParam<form_kind> {
     std::string correct(const customer& changed) {
         const int code = unused_code();
         const std::string credit = std::to_string(changed.credit);
-        // Perhaps the user goes back from the question, and forward again.
-        const std::string yes = (any(3) ? "" : up + "\r\r\r") + "y\r";
+        // Perhaps the user goes back from the question, and forward again: from the last field, or the first
+        // where the others stand on a page or in an IF.
+        const std::string forward = GetParam().fields.starts_with("ACCEPT") ? "\r" : "\r\r\r";
+        const std::string yes = (any(3) ? "" : up + forward) + "y\r";
         switch (any(5)) {
             case 0: return "c\r" + changed.town + "\r" + credit + "\rn\r\r";
             case 1: return "c\r" + changed.town + "\r" + cancel + "\r";

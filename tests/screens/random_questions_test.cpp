@@ -116,14 +116,10 @@ struct typist {
 
     bool shows(const std::string& text) const { return user.find(text).row >= 0; }
 
-    // Many keys leave the screen as it is. So the last one asks for it to be drawn anew.
     void type(const std::string& some_keys) {
-        const std::string redraw = "\f", cleared = "\33[H\33[2J";
-        const std::size_t before = user.bytes().size();
         typed += testing::PrintToString(some_keys) + " ";
-        user.type(some_keys + redraw);
-        user.wait_until([&] { return user.bytes().find(cleared, before) != std::string::npos; },
-                        "the keys to be read");
+        user.type(some_keys);
+        wait_until_idle(user);
     }
 
     std::string some_key() {

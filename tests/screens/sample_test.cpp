@@ -134,15 +134,6 @@ static std::string random_keys(std::mt19937& random) {
     return kind[random() % kind.size()];
 }
 
-// The key that redraws the screen is answered wherever the program waits, and changes nothing.
-static void wait_until_idle(terminal& user) {
-    const std::size_t before = user.bytes().size();
-    user.type("\f");
-    user.wait_until(
-        [&] { return user.has_ended() || user.bytes().find("\33[2J", before) != std::string::npos; },
-        "the program to read keys again");
-}
-
 TEST_F(sample, survives_random_keys) {
     load();
     make_user_a_clerk();

@@ -256,3 +256,25 @@ void acknowledge(terminal& user, const std::string& message) {
     answer(user, message, "\r");
     user.wait_until_gone(message);
 }
+
+// The key that draws the screen anew is answered wherever a program waits, and changes nothing. Where
+// something is refused it is dropped like all that was typed ahead, and so is one that comes soon behind it.
+void wait_until_idle(terminal& user) {
+    constexpr std::chrono::milliseconds longer_than_typing{500};
+    const std::string redraw = "\f", cleared = "\33[H\33[2J";
+    const std::size_t before = user.bytes().size();
+    auto asked_at = clock_type::now();
+    bool asked_again = false;
+    user.type(redraw);
+    user.wait_until(
+        [&] {
+            if (user.has_ended() || user.bytes().find(cleared, before) != std::string::npos) return true;
+            if (clock_type::now() - asked_at < longer_than_typing) return false;
+            user.type(redraw);
+            asked_at = clock_type::now();
+            asked_again = true;
+            return false;
+        },
+        "the program to read keys again");
+    if (asked_again) user.wait_for_silence();  // it may answer twice
+}

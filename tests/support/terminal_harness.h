@@ -81,3 +81,5 @@ class terminal {
 void press(terminal& user, const std::string& typed, const std::string& awaited);
 void answer(terminal& user, const std::string& question, const std::string& typed);
 void acknowledge(terminal& user, const std::string& message);  // of a message box
+// Until the program has read all that was typed. Many keys leave the screen as it is.
+void wait_until_idle(terminal& user);

@@ -6,6 +6,7 @@
 
 #include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
+#include "display/expected_message.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
@@ -236,8 +237,10 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     object_info* const object = primary_object(routine);
     if (!object) return stop;
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process) && changed &&
-        !(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
+        !(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct)) {
+        const scoped_value expected(message_is_expected, true);  // by who has cancelled it
         message_str(text_of(runtime_text::not_updated));
+    }
     if (stop != walk_ended) return stop;
     step_record* const step = step_about(*object);
     const bool is_led = step && follow_program(*step, mode_flags);
