@@ -136,7 +136,8 @@ static bool is_readable(const std::string& word, column_type type) {
 bool fits_field(const std::string& word, op_link field, bool is_rounded) {
     const field_desc desc = descriptor(field);
     const column_type type = type_letter(field);
-    if (!is_numeric(desc) || word.find_first_not_of(' ') == word.npos) return true;
+    if (!is_numeric(desc)) return without_trailing_blanks(word).size() <= desc;
+    if (word.find_first_not_of(' ') == word.npos) return true;
     if (!is_readable(word, type)) return false;
     if ((desc & fd_float) || is_date_or_time(type)) return true;
     push_word(word, desc, type);

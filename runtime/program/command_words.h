@@ -32,8 +32,9 @@ void push_word(const std::string& word, field_desc desc, column_type type);
 // Where the value of a number meets the field of a date or time, or one of these that of a number, it stays
 // the same, as between the routines of a program: pushes that. Nothing and false for other words.
 bool push_other_kind(const passed_word& word, field_desc desc, column_type type);
-// Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits,
-// those behind the point too unless it may be rounded, and its sign. Nothing stands for 0.
+// Whether it goes into the field whole: a cut text would be another customer's number. Where the field holds
+// a number, date or time, it must be one, with all digits, those behind the point too unless it may be
+// rounded, and its sign. Nothing stands for 0.
 bool fits_field(const std::string& word, op_link field, bool is_rounded = false);
 
 // The parameters of a run_rec. An array field gives one word for each element; against the statement's limit

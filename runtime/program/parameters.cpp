@@ -78,11 +78,6 @@ static passed_word command_line_word(std::size_t number) {
     return {prg_main->arguments[number + 1], number < passed_values.size() && passed_values[number] == '1'};
 }
 
-// A cut text would be another customer's number.
-static bool is_cut(const std::string& text, field_desc desc) {
-    return !called_program() && !is_numeric(desc) && without_trailing_blanks(text).size() > desc;
-}
-
 static void load_command_line(op_link routine, scr_frame& frame) {
     std::size_t next = 0;
     for (const auto entry :
@@ -94,9 +89,9 @@ static void load_command_line(op_link routine, scr_frame& frame) {
                 miscerror("Insufficient number of parameters passed to program");
             const passed_word word = command_line_word(next++);
             if (!push_other_kind(word, field.desc, field.type)) {
-                const bool may_be_cut = called_program() && word.is_value;  // as a SET cuts a number
-                if (!may_be_cut &&
-                    (is_cut(word.text, field.desc) || !fits_field(word.text, field.link, word.is_value)))
+                const bool may_be_cut =
+                    called_program() && (word.is_value || !is_numeric(field.desc));  // as by SET
+                if (!may_be_cut && !fits_field(word.text, field.link, word.is_value))
                     miscerror("Value out of range for field: %s",  // `PARAMETERS` shows it to whom it may
                               std::string(field_name(field.link)).c_str());
                 push_word(word.text, field.desc, field.type);

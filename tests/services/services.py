@@ -234,6 +234,8 @@ class Service(Fixture):
             ('echo (a"b=1)', refusal('Unknown parameter field: a""b')),
             ("echo (amount[1]=1)", refusal("Subscript out of range for field: amount")),
             ("echo (amount=-99999999999999)", refusal("Value out of range for field: amount")),
+            ('echo (first="123456789 ")', 'status=0 (back[0]="123456789",double="0")'),
+            ('echo (first="1234567890")', refusal("Value out of range for field: first")),
             *((f'echo (amount="{number}")', f'status=0 (double="{double}")') for number, double in
               [("", 0), (" ", 0), ("1,234.50", 2469), ("$-1.25", -2.5), ("12.50CR", -25), ("7", 14), ("2.500", 5)]),
             *((f'echo (amount="{number}")', refusal("Value out of range for field: amount")) for number in
