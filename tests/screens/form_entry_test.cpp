@@ -181,7 +181,7 @@ TEST(form_entry, checks_the_value_that_enter_alone_takes) {
         SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
             ACCEPT code @ 2,10 HELP "Code?" DISALLOW 0
             ACCEPT town @ 3,10 DISALLOW " " ON ERROR SET town = "none" END-ON
-            ACCEPT credit @ 4,10 DEFAULT 7 ALLOW 1 TO 9
+            ACCEPT credit @ 4,10 DEFAULT 7 ALLOW 1 TO 9 ON ERROR SET town = "VIP" END-ON
             CONFIRM END-CONFIRM
         END-SCREEN)");
     terminal user = shop.start();
@@ -189,7 +189,14 @@ TEST(form_entry, checks_the_value_that_enter_alone_takes) {
     expect_message(user, "e\r", "Disallowed: 0");
     press(user, "5\r\r\r", "Confirm (Y/N)?");
     press(user, yes, "Code?");
-    EXPECT_EQ(shop.stored(), "  5 none      7\n");
+    // The same where he passes over them, and where they are checked again behind a changed one.
+    press(user, "6" + finish, "Confirm (Y/N)?");
+    press(user, yes, "Code?");
+    press(user, "7\rUlm\r50\r", "Confirm (Y/N)?");
+    press(user, up + up + up, "Code?");
+    press(user, "8" + finish, "Confirm (Y/N)?");
+    press(user, yes, "Code?");
+    EXPECT_EQ(shop.stored(), "  5 none      7\n  6 none      7\n  8 VIP      50\n");
 }
 
 TEST(form_entry, shows_no_value_that_was_taken_back_and_the_one_in_its_place) {

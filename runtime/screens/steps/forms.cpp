@@ -115,9 +115,9 @@ class kept_values {
 
 }  // namespace
 
-// A stop; `walk_ended` when the field is in order.
+// A stop; `walk_ended` when the field is in order, or has led into its ON ERROR: `from` is what follows then.
 static walk_stop pass_field(op_link routine, const accept_desc& input, step_progress& progress,
-                            const kept_values& kept) {
+                            const kept_values& kept, op_link& from) {
     const bool closed = input.has(accept_rec::read_only);
     const bool checked = has_turn(input) && !is_further_button(input) &&
                          (progress.is_new_record || (!closed && !progress.is_as_left(input)));
@@ -127,11 +127,17 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
     }
     progress.begin_turn(input);
     if (progress.follows_default(input)) run_before_accept(routine, input, progress);
-    const bool good = closed || valid_as_stored(input, false) == check_passed;
+    const bool has_error_block = error_block_end(input.operation) != 0;
+    const check_result checked_as = closed ? check_passed : valid_as_stored(input, has_error_block);
     show_field(input, true);
     const walk_stop itself(input.operation);
-    if (!good) return itself;
+    if (checked_as == check_refused) return itself;
     progress.leave(input.operation);
+    if (checked_as == check_overruled) {
+        from = table_get(input.operation, op_record::next);
+        progress.values_of(input).now.source = step_progress::by_program;  // that may give it a good one
+        return walk_ended;
+    }
     const seen_value seen(input);
     const walk_stop stop =
         progress.validate(input, [&] { return proc_group(routine, input.get(accept_rec::validations), 0); });
@@ -173,7 +179,7 @@ walk_stop pass_rest_of_form(op_link routine, step_progress& progress) {
         if (const auto known = progress.went_on.find(operation); known != progress.went_on.end()) {
             from = known->second.operation();
         } else {
-            if (const walk_stop failed = pass_field(routine, input, progress, kept)) return failed;
+            if (const walk_stop failed = pass_field(routine, input, progress, kept, from)) return failed;
             progress.went_on[operation] = walk_stop(from);
         }
         progress.leave(operation);
