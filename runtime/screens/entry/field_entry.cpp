@@ -41,6 +41,7 @@ struct entry_walk {
     bool whens_stale = true;
     op_link chosen_for = 0;   // the input whose own help has given it a value
     op_link refused_for = 0;  // the input whose refused value its own help has left as it is
+    op_link keeps_value = 0;  // the input that Enter alone leaves as it is, until another has its turn
     op_link accepted_for = 0;
     checked_value accepted = {};  // what that input held before a value that its VALIDATIONS have refused
 
@@ -464,7 +465,8 @@ walk_stop entry_walk::enter_field() {
     }
     if (const maybe_stop stop = finish_field()) return *stop;
 
-    if (re_enter == 0 && keeps_line()) re_enter = re_enter_optional;
+    const bool keeps = keeps_value == input.operation && !(scr->flags & frame_finishing);
+    if (re_enter == 0 && (keeps || keeps_line())) re_enter = re_enter_optional;
     show_for_input();
     is_refused = re_enter == re_enter_mandatory || refused_for == input.operation;
     refused_for = 0;
@@ -480,17 +482,14 @@ walk_stop entry_walk::enter_field() {
     }
     // What it holds, not its default: who leaves it by a key has taken no value.
     if (end.key != di_key_mouse_moved) show_field(input, true);
-    const bool keeps_value = std::exchange(re_enter, 0) == re_enter_optional;
+    keeps_value = std::exchange(re_enter, 0) == re_enter_optional ? input.operation : 0;
     if (is_refused && accepted_for == input.operation &&
         (end.key == di_key_cancel || end.key == di_key_previous)) {
         store_input(input, accepted);  // a further page leaves in its fields what they hold
         show_field(input, true);
     }
     if (end.key != di_key_help && end.key != di_key_lookup) chosen_for = 0;
-    const walk_stop stop = act_on(end);
-    const bool has_led_nowhere = stop == again() && re_enter == 0 && !(scr->flags & frame_finishing);
-    if (keeps_value && has_led_nowhere) re_enter = re_enter_optional;
-    return stop;
+    return act_on(end);
 }
 
 void show_passed(const accept_desc& input, step_progress* progress) {
