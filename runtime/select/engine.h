@@ -80,9 +80,6 @@ void begin_reading(sel_state& select);                                 // fetch.
 // or no longer qualifies.
 int read_row_record(sel_state& select, const row_id& rowid, bool lock);
 bool joins_hold(const sel_state& select, std::span<const sel_join> joins);  // in the row
-// The program may have changed the row's record since it was read: what is stored now goes into its fields.
-// Unless the rows are sorted, it becomes the object's current record. False when it is gone.
-bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid);
 void continue_from_record(sel_state& select);  // the next fetch reads on from the first object's current one
 
 // rows.cpp
@@ -100,8 +97,10 @@ struct division_guard {
 void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,
                    const object_field& field);
 void find_field_places(sel_state& select);
-void renew_sorted_row(sel_state& select);  // the sort file of a screen has it as it was when that was built
 void put_read(std::uint8_t* to, const std::uint8_t* value, int size);  // into the fields
+
+// renewal.cpp
+void renew_sorted_row(sel_state& select);  // the sort file of a screen has it as it was when that was built
 
 // sorting.cpp
 int sel_build_sort(sel_state& select, bool quiet);

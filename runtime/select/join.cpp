@@ -338,7 +338,9 @@ static bool read_again(const sel_state& select, sel_object& object, const row_id
     return is_same;
 }
 
-bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid) {
+// The program may have changed the row's record since it was read: what is stored now goes into its fields.
+// Unless the rows are sorted, it becomes the object's current record. False when it is gone.
+static bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid) {
     if (rowid_is_null(rowid)) return false;
     if (select.has(sel_sort_built)) {
         side_trip trip(*object.info);

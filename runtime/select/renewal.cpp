@@ -132,3 +132,31 @@ std::vector<joined_anew> sel_renew_row(sel_state* select, std::span<const renewe
         if (!is_still_missing) joined.push_back(std::move(anew));
     }
 }
+
+// Empty when it is gone, also when another one has got its number.
+static row_image stored_record(const sel_state& select, const sel_object& object) {
+    object_info& info = *object.info;
+    side_trip trip(info);
+    std::copy_n(select.row + place_of_number(select, object), rowid_length, isrowid.begin());
+    bool is_there = set_rowid(info, object.field_list, false) == 0;
+    if (is_there) info.o_flags &= ~ob_extracted;
+    is_there = is_there && reread(info, 0, altrec.data(), object.field_list) == 0;
+    trip.go_back();
+    if (!is_there ||
+        (object.whole_record && !same_key(info, 1, select.row + object.record_place, altrec.data())))
+        return {};
+    return {altrec.data(), altrec.data() + info.layout.record_size};
+}
+
+void renew_sorted_row(sel_state& select) {
+    const bool is_of_sort = select.has(sel_of_screen) && select.has(sel_sort_built);
+    if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return;
+    std::vector<row_image> stored;
+    std::vector<renewed_record> records;
+    for (const sel_object* const object : select.objects) {
+        if (is_missing(select, *object)) continue;
+        stored.push_back(stored_record(select, *object));
+        if (!stored.back().empty()) records.push_back({object->info, stored.back().data()});
+    }
+    sel_renew_row(&select, records);
+}

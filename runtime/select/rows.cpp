@@ -143,7 +143,8 @@ static void put_stored_records(sel_state& select, const std::vector<std::uint8_t
     row_passes(select, 0);
 }
 
-static void move_row(const sel_state& select) {
+static void move_row(sel_state& select) {
+    renew_sorted_row(select);
     for (const sel_object* const object : select.objects) {
         if (!object->whole_record) continue;
         put_read(object->info->record(), select.row + object->record_place, object->info->layout.record_size);
@@ -152,23 +153,8 @@ static void move_row(const sel_state& select) {
     for (const sel_move& move : select.moves) put_read(move.to, select.row + move.place, move.length);
 }
 
-void renew_sorted_row(sel_state& select) {
-    const bool is_of_sort = select.has(sel_of_screen) && select.has(sel_sort_built);
-    if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return;
-    std::vector<renewed_record> records;
-    const std::vector<row_record> shown = sel_row_records(&select);
-    for (std::size_t i = 0; i < shown.size(); ++i) {
-        sel_object& object = *select.objects[i];
-        if (!rowid_is_null(shown[i].rowid) && take_stored(select, object, shown[i].rowid))
-            records.push_back({object.info, object.stored.data()});
-    }
-    sel_renew_row(&select, records);
-    for (sel_object* const object : select.objects) object->stored.clear();
-}
-
 void sel_mv_fields(sel_state* select) {
     curr_sh = select;
-    renew_sorted_row(*select);
     const auto has_stored = [](const sel_object* object) { return !object->stored.empty(); };
     if (std::ranges::none_of(select->objects, has_stored)) return move_row(*select);
     // The select goes on with what it has read: that tells which rows and groups follow.
