@@ -100,7 +100,8 @@ void find_field_places(sel_state& select);
 void put_read(std::uint8_t* to, const std::uint8_t* value, int size);  // into the fields
 
 // renewal.cpp
-void renew_sorted_row(sel_state& select);  // the sort file of a screen has it as it was when that was built
+void renew_sorted_row(
+    const sel_state& select);  // the sort file of a screen has it as it was when that was built
 
 // sorting.cpp
 int sel_build_sort(sel_state& select, bool quiet);

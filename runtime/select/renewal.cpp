@@ -101,7 +101,7 @@ static joined_anew join_anew(const sel_state& select, sel_object& object, const 
     return {object.info, rowid, record_in_row(select, object)};
 }
 
-std::vector<joined_anew> sel_renew_row(sel_state* select, std::span<const renewed_record> records) {
+std::vector<joined_anew> sel_renew_joined(const sel_state* select, std::span<const renewed_record> records) {
     if (select->identified < select->objects.size()) return {};  // such rows have no records
     const row_image before = select->joined_row;
     const auto is_entered = [&](const sel_object* object) {
@@ -148,7 +148,7 @@ static row_image stored_record(const sel_state& select, const sel_object& object
     return {altrec.data(), altrec.data() + info.layout.record_size};
 }
 
-void renew_sorted_row(sel_state& select) {
+void renew_sorted_row(const sel_state& select) {
     const bool is_of_sort = select.has(sel_of_screen) && select.has(sel_sort_built);
     if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return;
     std::vector<row_image> stored;
@@ -158,5 +158,5 @@ void renew_sorted_row(sel_state& select) {
         stored.push_back(stored_record(select, *object));
         if (!stored.back().empty()) records.push_back({object->info, stored.back().data()});
     }
-    sel_renew_row(&select, records);
+    sel_renew_joined(&select, records);
 }

@@ -143,7 +143,7 @@ static void put_stored_records(sel_state& select, const std::vector<std::uint8_t
     row_passes(select, 0);
 }
 
-static void move_row(sel_state& select) {
+static void move_row(const sel_state& select) {
     renew_sorted_row(select);
     for (const sel_object* const object : select.objects) {
         if (!object->whole_record) continue;

@@ -123,7 +123,7 @@ struct joined_anew {
     row_id rowid;  // null: there is none
     std::vector<std::uint8_t> record;
 };
-std::vector<joined_anew> sel_renew_row(sel_state* select, std::span<const renewed_record> records);
+std::vector<joined_anew> sel_renew_joined(const sel_state* select, std::span<const renewed_record> records);
 std::span<const std::uint8_t> sel_item_value(sel_state* select, std::uint32_t item);  // in the row
 
 // For the evaluator: columns of the current select's row, and aggregates.

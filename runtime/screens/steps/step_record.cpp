@@ -319,7 +319,7 @@ static void follow_joins(step_record& step) {
     std::vector<std::uint8_t>& row = scr->selection->joined_row;
     if (scr->selection->has(sel_no_row_yet) && scr->shown_row.size() == row.size())
         std::ranges::copy(scr->shown_row, row.begin());  // the rows were read anew since
-    const std::vector<joined_anew> found = sel_renew_row(scr->selection, records);
+    const std::vector<joined_anew> found = sel_renew_joined(scr->selection, records);
     if (found.empty()) return;
     for (const auto& [object, rowid, record] : found) {
         put_into_fields(*object, record);
