@@ -20,8 +20,10 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.done.clear();
     loop.brought.clear();
     loop.changed_records.clear();
-    loop.deleted = loop.is_outdated = false;
-    loop.stored.clear();
+    loop.deleted = loop.any_changed = false;
+    loop.changed.clear();
+    loop.met.clear();
+    loop.as_met.clear();
     loop.outer = std::exchange(object.loop, &loop);
     if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
     loop.way.reset();
@@ -33,6 +35,11 @@ void close_memory(const object_info& object, int& handle) {
     if (handle < 0) return;
     const scoped_value owner(db_current, object.program);
     io_memfile({.op = io_op::close, .handle = std::exchange(handle, -1)});
+}
+
+static std::uint64_t memory_identity(const object_info& object) {
+    const scoped_value owner(db_current, object.program);
+    return mem_identity(object.o_fd);
 }
 
 int copy_memory_place(const object_info& object, int index) {
@@ -94,7 +101,7 @@ static void take_out(running_loop*& first, running_loop* running_loop::*next, co
 }
 
 static void settle_deletions(running_loop& loop, bool undone) {
-    loop.is_outdated |= undone;
+    loop.any_changed |= undone;
     const auto records = std::exchange(loop.changed_records, {});
     for (auto record = records.rbegin(); undone && record != records.rend(); ++record) {
         const std::uint32_t number = record_number(record->rowid);
@@ -304,10 +311,9 @@ void lose_waiting_loops(const std::string& file) {
     return std::hash<std::string>()(file_identity(object));
 }
 
-// Files of other types than indexed ones count as one: a record is read again in vain at worst.
 static std::array<std::uint64_t, 2> file_of(const object_info& object) {
-    if (object.state != 'I') return {0, static_cast<std::uint64_t>(object.state)};
-    if (is_local(object)) return isidentity(object.o_fd);
+    if (object.state == 'M') return {0, memory_identity(object)};
+    if (object.state == 'I' && is_local(object)) return isidentity(object.o_fd);
     return {0, digest_of_name(object)};
 }
 
@@ -317,13 +323,22 @@ void begin_bringing(const object_info& object, running_loop& loop) {
     loop.next_bringing = std::exchange(bringing, &loop);
 }
 
-void note_stored_record(const object_info& object) {
+static void keep_as_met(object_info& object, running_loop& loop) {
+    const auto [kept, is_first] = loop.as_met.try_emplace(object.rowid);
+    if (!is_first) return;
+    kept->second.resize(object.layout.record_size);
+    if (object_io(object, io_op::saved_copy, 0, kept->second.data()) != 0) loop.as_met.erase(kept);
+}
+
+void note_coming_change(object_info& object) {
     if (!bringing) return;
     const auto file = file_of(object);
+    const std::uint32_t number = place_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;
-        loop->is_outdated = true;
-        loop->stored.push_back(object.rowid);
+        if (object.o_flags & ob_all_keys) loop->any_changed = true;  // its records have no numbers
+        add_number(loop->changed, number);
+        if (has_number(loop->met, number)) keep_as_met(object, *loop);
     }
 }
 
@@ -333,6 +348,7 @@ void note_other_record(const object_info& object, bool is_new) {
     const std::uint32_t number = record_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;
+        remove_number(loop->changed, place_number(object.rowid));  // a new record isn't that of a row
         const bool was_brought = has_number(loop->brought, number);
         if (was_brought) remove_number(loop->brought, number);
         if (!(object.o_flags & ob_in_trans)) continue;

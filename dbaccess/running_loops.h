@@ -46,9 +46,14 @@ struct running_loop {
     bool brings = false;  // records: their file is known, and the loop is in the list of those that do
     std::array<std::uint64_t, 2> brought_from{};
     running_loop* next_bringing = nullptr;
-    // Since the last read, the program has changed records of that file: these, or by a roll-back.
-    bool is_outdated = false;
-    std::vector<row_id> stored;
+    // Of that file, the records that the program has changed since the loop began. Any may be, behind a
+    // roll-back and until the loop reads on.
+    record_numbers changed;
+    bool any_changed = false;
+    // Those that the loop has read and may meet again; and such that the program has changed since, as they
+    // were.
+    record_numbers met;
+    std::map<row_id, std::vector<std::uint8_t>> as_met;
     // What the open transaction has taken out of both by deleting it, and the numbers of its new records.
     struct changed_record {
         row_id rowid;
@@ -74,6 +79,11 @@ struct running_loop {
     int kept = -1;
 };
 
+// In a set of numbers. A file without keys begins at 0.
+inline std::uint32_t place_number(const row_id& rowid) {
+    return get_be32(rowid.data()) + 1;
+}
+
 void begin_loop(object_info& object, running_loop& loop);
 void end_loop(object_info& object, running_loop& loop);
 
@@ -83,8 +93,7 @@ void forget_replaced_rows(const object_info& object, running_loop* loops, const 
 inline void note_loop_read(const object_info& object, running_loop& loop, const std::uint8_t* record) {
     if (loop.outer) forget_replaced_rows(object, loop.outer, record);
     loop.place = running_loop::here;
-    loop.deleted = loop.is_outdated = false;
-    loop.stored.clear();
+    loop.deleted = loop.any_changed = false;
     loop.renamed.reset();
     loop.record = record;
     loop.rowid = object.rowid;
@@ -106,10 +115,22 @@ inline bool note_brought(const object_info& object, running_loop& loop) {
     const bool has_numbers = object.state == 'I' && !(object.o_flags & ob_all_keys);
     return !has_numbers || add_number(loop.brought, get_be32(loop.rowid.data()));
 }
+// The loop has read a record that it may meet again.
+inline void note_met(const object_info& object, running_loop& loop) {
+    if (!loop.brings) begin_bringing(object, loop);
+    add_number(loop.met, place_number(loop.rowid));
+}
+// Whether the program may have changed records that the loop has read, and this one.
+inline bool has_changes(const running_loop& loop) {
+    return loop.any_changed || !loop.changed.empty();
+}
+inline bool is_changed(const running_loop& loop, const row_id& rowid) {
+    return loop.any_changed || has_number(loop.changed, place_number(rowid));
+}
 // Whether this record, which has the number of the one that the loop has read last, is that one.
 bool is_record_read(const object_info& object, const running_loop& loop, const std::uint8_t* record);
-// The object has changed its current record: loops that have read it show what is stored now.
-void note_stored_record(const object_info& object);
+// The object is about to change its current record: loops that have read it show what is stored by then.
+void note_coming_change(object_info& object);
 // The object has inserted or deleted its current record: the number doesn't stand for one that a loop has
 // brought, whichever object that reads.
 void note_other_record(const object_info& object, bool is_new);

@@ -158,6 +158,7 @@ static int write_changes(object_info& object, std::uint32_t options, std::uint8_
         if (merge_changes(object, options, record, list) != 0) return -1;
         record = altrec.data();
     }
+    note_coming_change(object);
     errno = iserrno = 0;
     const auto& fields = chosen_fields(object, list).ranges;
     const io_mode mode = io_lock_mode(options) | mode_current;
@@ -175,7 +176,6 @@ static int write_changes(object_info& object, std::uint32_t options, std::uint8_
         object.o_flags = (object.o_flags & ~ob_no_record) | ob_rewritten | ob_updated;
         // What others changed is in the file, not in the program's record.
         if (!object.known.empty()) copy_fl_fields(object, list, object.known.data(), wanted);
-        note_stored_record(object);
         audit(object, io_op::rewrite, record);
     }
     count_use(object, &io_counters::updates);

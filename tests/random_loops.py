@@ -61,7 +61,7 @@ class Loop:
         self.broken = False  # a SELECT that was moved
         self.left = False  # its object was used since the last record was read
         self.has_ended_group = False  # since then
-        self.knows_record = True  # of its row
+        self.changed, self.any_changed = set(), False  # since it began, and by a roll-back
         self.replaced = {}  # what was read into its row
         self.done = {}  # the first keys of records that don't come any more
         self.brought = set()  # by a SELECT: these don't come either, wherever they are moved
@@ -121,10 +121,14 @@ class Model:
     def store_elsewhere(self, number):
         """An UPDATE of another record than a loop's row: what was assigned there is none of the row's."""
         for loop in self.loops():
-            if loop.knows_record and loop.shown != number:
+            if loop.shown != number:
                 for field, (_, before) in loop.replaced.items():
                     if field in "kgv":
                         loop.replaced[field] = (before, before)
+
+    def note_changed(self, number):
+        for loop in self.loops():
+            loop.changed.add(number)
 
     def stand_on(self, of, number, record, locked=False):
         of.current, of.known, of.locked, of.held = number, dict(record), locked, locked
@@ -139,6 +143,7 @@ class Model:
         for of in self.objects.values():
             for loop in of.loops:
                 loop.brought.discard(number)
+                loop.changed.discard(number)
 
     def put(self, record):
         """A new record; its number."""
@@ -240,6 +245,7 @@ class Model:
             self.arrivals[of.current] = self.arrived
         self.records[of.current] = record
         self.store_elsewhere(of.current)
+        self.note_changed(of.current)
         of.known = {field: self.fields[field] for field in "kgv"}
         for loop in rows:
             loop.shown_k = record["k"]
@@ -310,6 +316,8 @@ class Model:
         self.run(body)
         if end == "ROLL-BACK" and self.kind == "INDEXED":
             self.records = self.before
+        for loop in self.loops():
+            loop.any_changed |= end == "ROLL-BACK"
         self.before = None
         for of in self.objects.values():
             of.locked = of.held = False
@@ -329,6 +337,7 @@ class Model:
             self.put(dict(k=n, g=n % 3 + 1, v=7))
         if what == 4 and number is not None:
             self.records[number]["v"] += 1
+            self.note_changed(number)
 
     # --- loops
 
@@ -374,10 +383,16 @@ class Model:
             return left.how != "BREAK"
         return True
 
+    def as_stored(self, loop, record):
+        """A SELECT's row shows what the program has changed since that was read, as before a sort."""
+        stored = self.records.get(loop.shown, {})
+        is_changed = loop.kind == "SELECT" and (loop.any_changed or loop.shown in loop.changed)
+        return dict(stored) if is_changed and stored.get("k") == record["k"] else record
+
     def process(self, of, number, record, last, before, body):
         """False after a BREAK."""
         loop = of.loops[-1]
-        self.take(of, number, record, loop.locks, loop)
+        self.take(of, number, self.as_stored(loop, record), loop.locks, loop)
         loop.replaced = {}
         try:
             self.sections(of, before, lambda field: not last or last[field] != record[field])
@@ -434,7 +449,6 @@ class Model:
     def select(self, name, order, locks, least, before, after, body):
         index = ORDERS[order]
         of, loop = self.objects[name], Loop("SELECT", index or 0, order.endswith("DESC"), locks)
-        loop.knows_record = index is not None or locks
         of.loops.append(loop)
         of.current = None
         rows = sorted(self.records.items(), key=lambda entry: (entry[1]["v"], entry[1]["k"]))

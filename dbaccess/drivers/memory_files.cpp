@@ -495,6 +495,12 @@ int mem_copy_handle(int handle, int key) {
     return made;
 }
 
+std::uint64_t mem_identity(int handle) {
+    mem_store* const store = current_store();
+    const mem_handle* const opened = store ? find_handle(*store, handle) : nullptr;
+    return opened ? reinterpret_cast<std::uintptr_t>(opened->file) : 0;
+}
+
 void mem_rest_all() {
     mem_store* const store = db_current ? db_current->memory.get() : nullptr;
     if (!store) return;

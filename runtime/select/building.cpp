@@ -259,14 +259,12 @@ static void plan_copies(sel_object& object) {
     }
 }
 
-// A screen goes back to the records of its row, whatever its modes have read, and a loop to those of a join
-// that was sorted before the program has changed them. Other rows are made of many.
+// A screen goes back to the records of its row, whatever its modes have read, and a loop to those that were
+// sorted before the program has changed them. Other rows are made of many.
 static std::size_t count_identified(const sel_state& select) {
     if (select.has(sel_rowid_mode)) return 1;
     const bool has_records = !select.has(sel_grouped | sel_union | sel_distinct);
-    const bool goes_back =
-        select.has(sel_of_screen) || (select.has(sel_sort_required) && select.objects.size() > 1);
-    return goes_back && has_records ? select.objects.size() : 0;
+    return has_records && select.has(sel_of_screen | sel_sort_required) ? select.objects.size() : 0;
 }
 
 void sel_alloc_rows(sel_state& select) {

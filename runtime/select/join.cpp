@@ -26,36 +26,19 @@ bool joins_hold(const sel_state& select, std::span<const sel_join> joins) {
     });
 }
 
-static void keep_as_read(sel_state& select) {
-    if (select.has(sel_of_screen | sel_grouped)) return;
-    for (sel_object* const object : std::span(select.objects).subspan(1)) {
-        auto& [rowid, record] = object->read_last;
-        const auto keep_changed = [&] {
-            const bool is_changed = !rowid_is_null(rowid) && std::ranges::find(object->loop.stored, rowid) !=
-                                                                 object->loop.stored.end();
-            if (is_changed) object->as_read.try_emplace(rowid, record);
-        };
-        keep_changed();
-        rowid = object->is_null ? row_id{} : object->row_record;
-        const std::uint8_t* const now = object->cursor.record();
-        record.assign(now, now + object->info->layout.record_size);
-        keep_changed();
-    }
-}
-
-static const std::uint8_t* record_as_read(sel_object& object) {
-    std::uint8_t* const record = object.cursor.record();
-    if (object.as_read.empty()) return record;
-    const auto known = object.as_read.find(object.info->rowid);
-    if (known == object.as_read.end() || !same_key(*object.info, 1, known->second.data(), record))
-        return record;
-    object.loop.is_outdated = true;  // the row shows what is stored
-    return known->second.data();
+// Which rows come goes by the records as the select has read them first.
+static const std::uint8_t* deciding_record(sel_object& object) {
+    const std::uint8_t* const record = object.cursor.record();
+    const auto& as_met = object.loop.as_met;
+    if (as_met.empty()) return record;
+    const auto first = as_met.find(object.info->rowid);
+    const bool is_same = first != as_met.end() && same_key(*object.info, 1, first->second.data(), record);
+    return is_same ? first->second.data() : record;
 }
 
 // Copies the cursor's record into the row; false when it can't be part of one.
 static bool take_record(sel_state& select, sel_object& object) {
-    const std::uint8_t* const record = record_as_read(object);
+    const std::uint8_t* const record = deciding_record(object);
     for (const sel_item* const item : object.filters)
         if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges))
             return false;
@@ -105,6 +88,7 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
         is_new = !was_delivered(object);
         if (!is_new) continue;
         note_loop_read(info, object.loop, object.cursor.record());
+        if (object.is_shared && !select.has(sel_of_screen | sel_sort_required)) note_met(info, object.loop);
         if (!select.has(sel_grouped)) object.row_record = info.rowid;
     } while (!is_new || !take_record(select, object));
     return 0;
@@ -324,7 +308,7 @@ static row_id record_in_row(const sel_state& select, std::size_t number) {
     return rowid;
 }
 
-static bool read_again(const sel_state& select, sel_object& object, const row_id& rowid) {
+static bool read_again(sel_state& select, sel_object& object, const row_id& rowid) {
     object_info& info = *object.info;
     isrowid = rowid;
     if (set_rowid(info, object.field_list, false) != 0) return false;
@@ -334,14 +318,18 @@ static bool read_again(const sel_state& select, sel_object& object, const row_id
         !select.has(sel_sort_built)
             ? is_record_read(info, object.loop, altrec.data())
             : !object.whole_record || same_key(info, 1, select.row + object.record_place, altrec.data());
-    if (is_same) object.stored.assign(altrec.data(), altrec.data() + info.layout.record_size);
-    return is_same;
+    if (!is_same) return false;
+    if (select.as_read.empty()) select.as_read = select.joined_row;
+    put_into_row(select, object, altrec.data());
+    return true;
 }
 
 // The program may have changed the row's record since it was read: what is stored now goes into its fields.
-// Unless the rows are sorted, it becomes the object's current record. False when it is gone.
-static bool take_stored(const sel_state& select, sel_object& object, const row_id& rowid) {
-    if (rowid_is_null(rowid)) return false;
+// Unless the rows are sorted, it becomes the object's current record. False when there is none.
+static bool take_stored(sel_state& select, std::size_t number) {
+    sel_object& object = *select.objects[number];
+    const row_id rowid = record_in_row(select, number);
+    if (rowid_is_null(rowid) || !is_changed(object.loop, rowid)) return false;
     if (select.has(sel_sort_built)) {
         side_trip trip(*object.info);
         const bool was_read = read_again(select, object, rowid);
@@ -360,13 +348,12 @@ void sel_hold_row(sel_state* select, bool renews) {
     const bool has_records = !select->has(sel_grouped | sel_union) &&
                              (select->has(sel_rowid_mode) || !select->has(sel_sort_built));
     const bool is_known = select->has(sel_rowid_mode) || !select->has(sel_sort_built);
-    const bool is_joined = select->objects.size() > 1;  // else no two rows have the same record
     for (std::size_t i = 0; i < select->objects.size(); ++i) {
         sel_object* const object = select->objects[i];
         object_info& info = *object->info;
         object->loop.shown = is_known ? object->row_record : row_id{};
         const bool is_renewed =
-            is_joined && object->loop.is_outdated && take_stored(*select, *object, record_in_row(*select, i));
+            has_changes(object->loop) && !select->has(sel_rowid_mode) && take_stored(*select, i);
         if (has_records && (is_renewed || object->loop.place == running_loop::here)) continue;
         const bool in_place = has_records && (select->has(sel_sort_built) || is_in_place(*select, *object));
         if (!in_place || (select->has(sel_rowid_mode) && !lock_row_again(*select)))
@@ -432,7 +419,6 @@ static int accept_row(sel_state& select, std::size_t first_new) {
 int join_fetch(sel_state& select, bool forwards) {
     select.row = select.joined_row.data();
     if (select.has(sel_of_screen)) follow_program(select);
-    if (select.join_begun) keep_as_read(select);
     const std::size_t count = select.objects.size();
     std::size_t level = select.join_begun ? count - 1 : 0, first_new = level;
     bool at_key = !select.join_begun && select.has(sel_key_start);

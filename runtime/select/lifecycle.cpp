@@ -126,8 +126,6 @@ static int sel_open_objects(sel_state& select, bool quiet) {
         } else {
             object->left = note_place(*object->info);
             begin_loop(*object->info, object->loop);
-            object->as_read.clear();
-            object->read_last = {};
             object->loop.selection = select.owner;
             object->loop.index = static_cast<std::int16_t>(object->index);
         }

@@ -142,6 +142,28 @@ static void plan_distinct(sel_state& select) {
     select.flags |= sel_index_distinct;
 }
 
+// Each record of the detail belongs to one row: it holds the unique key of the master, which is no other's.
+static bool is_detail_of(const sel_object& master, const sel_object& detail) {
+    const auto is_joined = [&](const object_key_part& part) {
+        const sel_item* const item = obj_item_for_field(master, part.field);
+        return item && std::ranges::any_of(detail.items, [&](const sel_item* own) {
+                   return own->source && same_ring(*own, *item);
+               });
+    };
+    return std::ranges::any_of(usable_keys(master.info->layout), [&](const object_key& key) {
+        return (key.flags & key_rec::unique) && std::ranges::all_of(key.parts, is_joined);
+    });
+}
+
+static void mark_shared(const sel_state& select) {
+    const sel_object* before = nullptr;
+    for (sel_object* const object : select.objects) {
+        object->is_shared =
+            before && (before->is_shared || before->group > 1 || !is_detail_of(*before, *object));
+        before = object;
+    }
+}
+
 static void show_plan(const sel_state& select) {
     const auto full_name = [](const sel_item& item) {
         return (item.object ? item.object->info->layout.name : "") + "." + std::string(item.field.name);
@@ -178,6 +200,7 @@ void sel_plan(sel_state& select, select_hooks::plan_detail detail) {
         choose_filters(select, object);
     }
     mark_group_leaders(select);
+    mark_shared(select);
     const auto is_outer = [](const sel_object* object) { return object->group > 1; };
     select.calculated_joins.clear();
     if (std::ranges::any_of(select.objects, is_outer)) find_calculated_joins(select);

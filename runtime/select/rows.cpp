@@ -132,17 +132,6 @@ void put_read(std::uint8_t* to, const std::uint8_t* value, int size) {
     std::memcpy(to, value, length);
 }
 
-// What the program has stored in the row's records since they were read. The columns that are computed before
-// a sort stay as they are.
-static void put_stored_records(sel_state& select, const std::vector<std::uint8_t>& as_read) {
-    for (sel_object* const object : select.objects)
-        if (!object->stored.empty()) put_into_row(select, *object, object->stored.data());
-    if (select.has(sel_sort_built) || select.joined_row == as_read) return;
-    const scoped_value joining(select.joining, true);
-    compute_columns(select, false);
-    row_passes(select, 0);
-}
-
 static void move_row(const sel_state& select) {
     renew_sorted_row(select);
     for (const sel_object* const object : select.objects) {
@@ -155,14 +144,16 @@ static void move_row(const sel_state& select) {
 
 void sel_mv_fields(sel_state* select) {
     curr_sh = select;
-    const auto has_stored = [](const sel_object* object) { return !object->stored.empty(); };
-    if (std::ranges::none_of(select->objects, has_stored)) return move_row(*select);
-    // The select goes on with what it has read: that tells which rows and groups follow.
-    const std::vector<std::uint8_t> as_read = select->joined_row;
-    put_stored_records(*select, as_read);
+    if (select->as_read.empty()) return move_row(*select);
+    // The columns that are computed before a sort stay as they are.
+    if (!select->has(sel_sort_built) && select->joined_row != select->as_read) {
+        const scoped_value joining(select->joining, true);
+        compute_columns(*select, false);
+        row_passes(*select, 0);
+    }
     move_row(*select);
-    std::ranges::copy(as_read, select->joined_row.begin());
-    for (sel_object* const object : select->objects) object->stored.clear();
+    std::ranges::copy(select->as_read, select->joined_row.begin());
+    select->as_read.clear();
 }
 
 std::vector<row_record> sel_row_records(const sel_state* select) {

@@ -94,7 +94,8 @@ struct sel_object {
     std::vector<sel_join> joins;
     std::vector<value_join> value_joins;  // looked for without a joined key only
     bool joined_without_key = false;
-    int group_size = 0;  // on the first object of an outer group
+    bool is_shared = false;  // several rows may have the same record, each time read anew
+    int group_size = 0;      // on the first object of an outer group
     int record_place = 0;
     std::vector<sel_copy> copies;
 
@@ -106,11 +107,6 @@ struct sel_object {
     row_id row_record{};             // of the row that was delivered last
     row_id shown_rowid{};            // of the one shown last, if it may have to be gone back to
     std::vector<std::uint8_t> shown_record;
-    std::vector<std::uint8_t> stored;  // the row's record, if the program has changed it since it was read
-    // A shared record as the select has read it first, once the program has changed it: that decides about
-    // all of its rows. And the last row's, which the program may see only now.
-    std::map<row_id, std::vector<std::uint8_t>> as_read;
-    std::pair<row_id, std::vector<std::uint8_t>> read_last;
     running_loop loop;                // not over the object of a screen: its modes move that as they like
     std::optional<noted_place> left;  // the program's; nor there
 };
@@ -152,6 +148,9 @@ struct sel_state {
     int sort_length = 0;
     std::vector<std::uint8_t> joined_row, group_row;
     std::uint8_t* row = nullptr;  // the current one: either of these
+    // The row as it was read, while it shows what the program has stored in its records since. That decides
+    // which rows and groups follow.
+    std::vector<std::uint8_t> as_read;
     std::vector<sel_move> moves;
 
     bool join_begun = false;
