@@ -140,6 +140,8 @@ static void put_null_record(sel_state& select, sel_object& object) {
             push_value(*item->sought);
             store(to, item->field.desc, item->field.type);
         }
+        const bool is_cut = item->sought && cmp_values(value_in(to, item->field.desc), *item->sought) != 0;
+        if (is_cut) put_empty_value(to, item->field);
     }
 }
 
