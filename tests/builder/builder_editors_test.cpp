@@ -313,7 +313,8 @@ TEST_F(editors, what_would_not_run_is_refused_where_it_is_typed) {
           {enter + "zz9" + finish, "The picture doesn't suit"},
           {again + "\r\r\rxxx\rm" + finish, "The display type doesn't suit"},
           {again + "\r\r\r\ra\ry\r", "Only a number can have"},
-          {again + "\r\r\r\r\rn\ry\r", "Only a number can have"},
+          {enter, "Picture      : xxx"},  // behind the box
+          {"c\r\r\r\r\rn\ry\r", "Only a number can have"},
           {enter + finish, main_menu}},
          "format is lst\ndisplay pic of what is xxx\ndisplay type of what is alpha\n"},
     });

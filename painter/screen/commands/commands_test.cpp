@@ -67,7 +67,7 @@ TEST_F(commands, keys_rearrange_the_text) {
         {rows, "jRy", "display 'a' @1,2 'c' @2,2"},
         {rows, "jR\r", rows},
         {"display 'a' @3,2", "R", "display 'a' @2,2"},
-        {"display 'a' @21,2", "3OOO", "display 'a' @22,2"},
+        {"display 'a' @21,2", "3O\rO", "display 'a' @22,2"},
         {"display 'a' @2,2 box @1,1 to @5,80", "jl ", "display 'a' @2,3 box @1,1 to @5,80"},
         {rows, "jjlTkhTjjllT", "display 'a' @1,2 'b' @4,4 'c' @5,4"},
         {rows, "OlnddjjU", "display 'a' @2,2 'b' @3,2 'c' @4,2"},
