@@ -442,7 +442,7 @@ class random_list : public testing::TestWithParam<list_kind> {
     std::string meet_replaced(int current, int fresh) {
         change_elsewhere(current);
         change_elsewhere(fresh);
-        return "c\r" + (any(2) ? down : up);  // the refusal is acknowledged
+        return "c" + ok + (any(2) ? down : up);
     }
 
     // New records, some of them refused. Where all are, the list stands as it stood, but for what the
@@ -461,7 +461,7 @@ class random_list : public testing::TestWithParam<list_kind> {
             const std::string town = "t" + std::to_string(100 + turn) + static_cast<char>('a' + left);
             const std::string credit = any(4) == 0 ? "60" : "5", number = std::to_string(code) + "\r";
             if (file.contains(code)) {
-                keys += number + town + "\r5\r\r";  // and acknowledges the message
+                keys += number + town + "\r5\r" + ok;
             } else if (any(3) == 0) {
                 keys += number + "ask\r5\rn\r";
             } else if (any(3) == 0) {
@@ -564,7 +564,7 @@ class random_list : public testing::TestWithParam<list_kind> {
 
     void type_and_tell(const std::string& typed) {
         history += testing::PrintToString(typed) + "  ";
-        press(user, typed + "t", "told " + std::to_string(++told) + ".");
+        press_and_close(user, typed + "t", "told " + std::to_string(++told) + ".");
         user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
     }
 
