@@ -175,8 +175,10 @@ static void roll_back_log(const std::string& path) {
     options.log = path;
     shared_log log;
     const long before = totals.tried[op_roll_back];
-    if (!log_open(log, path)) return;
-    process_log(log);
+    if (!was_never_used(path)) {
+        if (!log_open(log, path)) return;
+        process_log(log);
+    }
     const long count = totals.tried[op_roll_back] - before;
     std::printf("\r\n%ld uncommitted transaction%s rolled back\r\n", count, count == 1 ? "" : "s");
 }

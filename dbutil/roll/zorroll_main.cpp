@@ -13,6 +13,7 @@
 #include <new>
 
 #include "dbaccess/isam/isam.h"
+#include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/server_link.h"
@@ -115,9 +116,18 @@ static void work_as_owner() {
     refuse("The process that works on the log was ended");
 }
 
+// As programs do: a colleague may have named a file that is no log.
+static void try_named_log() {
+    if (tr_log_open() != 0)
+        refuse(text_format("Error opening log file '%s' (errno=%d)", options.log.c_str(), trans_errno));
+    tr_log_close();
+}
+
 static void work_on_one_log() {
     prepare();
     work_as_owner();
+    const bool is_named = _trans_def && path_of_log(*_trans_def) == options.log;
+    if (is_named && !options.master && was_never_used(options.log)) try_named_log();
     shared_log log;
     if (!log_open(log, options.log)) return;
     show_labels();
@@ -139,9 +149,7 @@ static void tell_end_of_log() {
     if (!std::filesystem::equivalent(options.log, used, error) && !error)
         refuse("The changes in this directory don't go into '" + options.log + "'");
     work_as_owner();
-    if (tr_log_open() != 0)  // as programs do: a colleague may have named a file that is no log
-        refuse(text_format("Error opening log file '%s' (errno=%d)", options.log.c_str(), trans_errno));
-    tr_log_close();
+    try_named_log();
     shared_log log;
     if (log_open(log, options.log)) tell_log_end(log);
 }

@@ -1179,7 +1179,10 @@ TEST_F(rights, a_folder_that_was_anothers_names_no_empty_file_as_its_log) {
     site().as("carl", "mkdir -m 700 ~/.ssh && (umask 077 && : > ~/.ssh/authorized_keys)");
     site().as("ann", R"(mkdir -m 755 hers && cd hers &&
         printf 'logfile=%s\nlogging=yes\n' ~carl/.ssh/authorized_keys > .zor_db && chmod 644 .zor_db)");
+    kill_at_work("ann", "sh -c 'cd hers && exec zorspl waits'");
     site().run("chown -R carl hers");
+    EXPECT_HOLDS(site().run("zorroll -c"), "authorized_keys'");
+    EXPECT_HOLDS(site().as("carl", "cd hers && yes | zorroll -b; true"), "(errno=1)");
     EXPECT_HOLDS(site().as("carl", "cd hers && zorspl -b 0 wages 2>&1; true"), "(errno=1)");
     EXPECT_EQ(site().as("carl", "wc -c < ~/.ssh/authorized_keys; rm -r ~/.ssh hers"), "0\n");
 }
