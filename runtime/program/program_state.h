@@ -203,6 +203,7 @@ enum frame_flag : std::uint32_t {
     frame_gap_closed = 0x20000,  // the current record left the list, and the next one is current now
     frame_stored = 0x40000,      // the step has done its file work
     frame_in_sight = 0x80000,    // the DETAIL runs up to its first field for a record that it has shown
+    frame_modes_named = 0x100000,  // by the call
 };
 
 // One selectable mode of a running screen.

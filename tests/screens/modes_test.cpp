@@ -206,6 +206,24 @@ TEST(modes, ask_on_the_screen_before_a_field_also_when_that_is_checked_again_una
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       0\n");
 }
 
+TEST(modes, are_those_of_the_screen_in_a_procedure_that_it_calls) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW entry
+        DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            DO note-new  DO note-found find
+            CONFIRM AUTO END-CONFIRM
+        END-SCREEN
+        PROCEDURE note-new IF screen-mode = entry DO note-name END-IF END-PROCEDURE
+        PROCEDURE note-name SET town = mode-name END-PROCEDURE
+        PROCEDURE note-found IF screen-mode = find SET credit = 7 END-IF END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "", "Code?");
+    press(user, "15\r", "Code?");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 entry     7\n");
+}
+
 TEST(modes, change_the_file_only_when_confirmed) {
     const customers shop(2, form());
     terminal user = shop.start();

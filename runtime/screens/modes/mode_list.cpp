@@ -166,6 +166,7 @@ void mode_list(op_link routine, int call_flags, op_link modes) {
     if ((call_flags & do_flags::show) || (caller && !caller->has_modes())) return;
     if (!(call_flags & do_flags::same)) {
         const op_link list = modes ? modes : table_get(routine, screen_rec::s_modes);
+        if (modes) scr->flags |= frame_modes_named;
         if (list != 0 && !scr->customisation && is_kind(routine, screen_rec::procedure))
             return take_procedure_modes(routine, list);
         scr->modes = scr->own_modes = trim_modes(routine, list);
