@@ -267,14 +267,14 @@ bool tr_may_be_named_by(const log_namer& namer) {
     return writers && writers->may_all_write(_trans_def->fd);
 }
 
-// Any empty file elsewhere looks like a new log, also one in which lines have a meaning. And a control file
+// An empty file elsewhere looks like a new log, also one in which lines have a meaning. And a control file
 // below a folder that others may write can be theirs, though `chown -R` has made it the user's.
 static bool may_be_no_log(const std::string& log, const log_namer& namer) {
-    namespace fs = std::filesystem;
     std::error_code error;
-    const fs::path file = fs::canonical(log, error);
-    return !error && file.parent_path() != fs::canonical(namer.path, error).parent_path() &&
-           fs::file_size(file, error) == 0 && access((file.string() + ".lok").c_str(), F_OK) != 0;
+    const auto folder_of = [&](const std::string& path) {
+        return std::filesystem::canonical(path, error).parent_path();
+    };
+    return was_never_a_log(log) && folder_of(log) != folder_of(namer.path);
 }
 
 static int open_once(trans_def& log) {

@@ -114,4 +114,8 @@ class shared_log {
     std::array<std::uint8_t, 22> known_start{};
 };
 
+// Has it neither a record nor a control file? Then it may be any file. A control file would vouch for it, so
+// recovery opens such a one only as programs do.
+bool was_never_a_log(const std::string& path);
+
 inline constexpr std::size_t log_slot_size = 0x8000;

@@ -107,6 +107,13 @@ static bool begins_record(const_bytes bytes) {
     return length >= tr_rec_head::size && length <= tr_max_record && is_letter(head[2]) && is_letter(head[3]);
 }
 
+bool was_never_a_log(const std::string& path) {
+    std::error_code error;
+    const std::string file = std::filesystem::canonical(path, error).string();
+    return !error && std::filesystem::file_size(file, error) < tr_rec_head::size && !error &&
+           access((file + ".lok").c_str(), F_OK) != 0;
+}
+
 // The name of the log could be that of any other file, by mistake or not. A log that has lost its first
 // records in a power cut, and begins with zeros, is none any more: recovery couldn't read it.
 static int check_for_log(const mapped_file& file) {

@@ -8,7 +8,6 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
-#include <filesystem>
 #include <map>
 #include <optional>
 #include <set>
@@ -385,13 +384,6 @@ static bool wait_for_other_run(int log) {
         serve_signals();
     }
     return true;
-}
-
-bool was_never_used(const std::string& path) {
-    std::error_code error;
-    const std::string file = std::filesystem::canonical(path, error).string();
-    return !error && std::filesystem::file_size(file, error) == 0 &&
-           access((file + ".lok").c_str(), F_OK) != 0;
 }
 
 bool log_open(shared_log& log, const std::string& path) {

@@ -15,9 +15,6 @@
 
 #include "dbaccess/log/shared_log.h"
 
-// Any empty file can be named as a log, and a control file beside it would vouch for it: then programs write
-// there. So recovery opens such a one only as they do.
-bool was_never_used(const std::string& path);
 bool log_open(shared_log& log, const std::string& path);  // false when it can't be, which has been shown
 void process_log(shared_log& log);                        // with the run log open
 

@@ -127,7 +127,7 @@ static void work_on_one_log() {
     prepare();
     work_as_owner();
     const bool is_named = _trans_def && path_of_log(*_trans_def) == options.log;
-    if (is_named && !options.master && was_never_used(options.log)) try_named_log();
+    if (is_named && !options.master && was_never_a_log(options.log)) try_named_log();
     shared_log log;
     if (!log_open(log, options.log)) return;
     show_labels();
