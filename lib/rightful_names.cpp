@@ -129,6 +129,7 @@ class walk {
     void go_on_to(std::string_view path);
     bool follow(const std::string& name, const file_descriptor& link, uid_t maker);
     bool link_counts(uid_t maker);
+    bool is_for_guests(const struct stat& status) const;
     void note_shared_places(uid_t maker);
     bool own_links_count(int file) const;
     int open_last(const std::string& name, int flags, mode_t mode) const;
@@ -137,7 +138,9 @@ class walk {
 
     file_descriptor folder;
     std::vector<step> ahead;                     // the next one last
+    bool is_strangers_way = false;               // a link of theirs has led here
     std::vector<uid_t> strangers;                // whose links lead to the file itself
+    std::vector<uid_t> guests;                   // whose links lead into a folder of the super-user's
     std::vector<file_descriptor> shared_places;  // where others may write, with links of the user's own below
     mode_t use;                                  // of the file, as all others may: S_IROTH or S_IWOTH
 };
@@ -155,12 +158,19 @@ void walk::go_on_to(std::string_view path) {
     }
 }
 
-// Nobody loses a secret in a folder of the super-user's, but himself.
+// Nobody but the super-user loses a secret that lies in a folder of his. Others have theirs below, as in /home.
 bool walk::link_counts(uid_t maker) {
     struct stat status;
     if (is_the_systems(folder.get())) return strangers.push_back(maker), true;
-    return fstat(folder.get(), &status) == 0 &&
-           (status.st_uid == maker || (status.st_uid == 0 && geteuid() != 0));
+    if (fstat(folder.get(), &status) != 0) return false;
+    if (status.st_uid == maker) return true;
+    guests.push_back(maker);
+    return status.st_uid == 0 && geteuid() != 0 && use == S_IROTH;
+}
+
+bool walk::is_for_guests(const struct stat& status) const {
+    return status.st_uid == 0 ||
+           std::ranges::all_of(guests, [&](uid_t guest) { return guest == status.st_uid; });
 }
 
 // Where others may write, a link can have been theirs until `chown` or a restored backup gave it to the user.
@@ -197,7 +207,11 @@ bool walk::is_standard_file(const std::string& name) const {
 bool walk::follow(const std::string& name, const file_descriptor& link, uid_t maker) {
     const bool is_last = ahead.empty();
     if (is_the_systems(link.get())) {
-        folder = file_descriptor(openat(folder.get(), name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        // In the folders of a process, its user can have mounted anything.
+        const std::uint64_t resolve = is_strangers_way ? RESOLVE_NO_MAGICLINKS : 0;
+        constexpr int how = O_PATH | O_DIRECTORY | O_CLOEXEC;
+        folder = file_descriptor(open_from(folder.get(), name, how, 0, resolve));
+        if (!folder && resolve != 0) errno = EACCES;
         return static_cast<bool>(folder);
     }
     std::string target(PATH_MAX, '\0');
@@ -206,6 +220,7 @@ bool walk::follow(const std::string& name, const file_descriptor& link, uid_t ma
     target.resize(static_cast<std::size_t>(length));
     note_shared_places(maker);
     if (is_strangers(maker)) {
+        is_strangers_way = true;
         if (is_last)
             strangers.push_back(maker);
         else
@@ -217,7 +232,7 @@ bool walk::follow(const std::string& name, const file_descriptor& link, uid_t ma
 
 int walk::open_last(const std::string& name, int flags, mode_t mode) const {
     const auto open_it = [&](int how) { return open_no_strangers(folder.get(), name, how, mode, 0); };
-    if (strangers.empty() && shared_places.empty()) return open_it(flags);
+    if (strangers.empty() && guests.empty() && shared_places.empty()) return open_it(flags);
     if (flags & O_EXCL) return strangers.empty() && own_links_count(-1) ? open_it(flags) : refuse(-1);
     const int file = open_it(flags & ~(O_CREAT | O_TRUNC));
     struct stat status;
@@ -230,7 +245,7 @@ int walk::open_last(const std::string& name, int flags, mode_t mode) const {
     if (S_ISLNK(status.st_mode)) return file;
     const bool all_own_it =
         std::ranges::all_of(strangers, [&](uid_t stranger) { return stranger == status.st_uid; });
-    if (!all_own_it || !own_links_count(file) || (flags & O_TRUNC && ftruncate(file, 0) != 0))
+    if (!all_own_it || !is_for_guests(status) || !own_links_count(file) || (flags & O_TRUNC && ftruncate(file, 0) != 0))
         return refuse(file);
     errno = 0;
     return file;
@@ -274,6 +289,7 @@ int walk::open_end(int flags, mode_t mode) {
         } else {  // named as a folder, one that is mounted only when used gets mounted
             constexpr int how = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
             folder = file_descriptor(openat(folder.get(), next.name.c_str(), how));
+            if (!is_for_guests(status)) return refuse(-1);
         }
     }
     if (folder) errno = ahead.empty() ? ENOENT : ELOOP;
@@ -348,6 +364,13 @@ int rename_to_free_name(const std::string& from, const std::string& to) {
         if (fstatat(new_folder, new_name, &status, AT_SYMLINK_NOFOLLOW) == 0) return errno = EEXIST, -1;
         return renameat(folder, name, new_folder, new_name);
     });
+}
+
+int chdir_by_outside_name(const std::string& path) {
+    constexpr int how = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    const file_descriptor folder(open_from(AT_FDCWD, path, how, 0, RESOLVE_NO_MAGICLINKS));
+    if (!folder && errno == ENOSYS) return chdir(path.c_str());
+    return folder ? fchdir(folder.get()) : -1;
 }
 
 int chdir_rightly_named(const std::string& path) {

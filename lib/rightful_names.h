@@ -1,7 +1,7 @@
 // Opening files where others may put links. Such a link could make a program write, print or read for its
 // maker what is closed to him. So it counts only if it was made by the user himself, by the super-user, or by
-// the owner of the file or folder that it leads to. An ordinary user also follows one to a folder of the
-// super-user's. His own, where others may write, leads him only to what they can get at, too.
+// the owner of the file or folder that it leads to. To read, an ordinary user also follows one to a folder of
+// the super-user's, for what belongs there to him or to the link's maker. His own, where others may write, leads him only to what they can get at, too.
 #pragma once
 
 #include <sys/types.h>
@@ -35,6 +35,9 @@ int rename_to_free_name(const std::string& from, const std::string& to);  // EEX
 
 // As `chdir`. Every name that a program uses from then on may lead into the new folder.
 int chdir_rightly_named(const std::string& path);
+// For a name that anybody may have written. Links count, but none to the folders of a process, where its user
+// can have mounted files of others under new names.
+int chdir_by_outside_name(const std::string& path);
 
 // Does the name lead to this open file by such links only?
 bool is_rightly_named(int file, const std::string& name);

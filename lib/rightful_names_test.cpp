@@ -162,6 +162,45 @@ TEST(rightful_names, a_link_to_a_folder_counts_by_the_folders_owner) {
     std::filesystem::remove_all(folder);
 }
 
+// What a clerk has mounted there would get other names, and a folder of root's has those of others below.
+TEST(rightful_names, a_strangers_link_leads_to_no_process_and_to_nobody_elses_files) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    std::string folder = testing::TempDir() + "names.XXXXXX";
+    ASSERT_NE(mkdtemp(folder.data()), nullptr);
+    constexpr uid_t root = 0, user = 7001, clerk = 7002;
+    const std::string home = folder + "/home", link = folder + "/link", here = "/proc/self/root" + folder;
+    ASSERT_EQ(chmod(folder.c_str(), 0755) | mkdir(home.c_str(), 0755), 0);
+    std::ofstream(home + "/file") << "text";
+    const struct {
+        std::string target;
+        uid_t maker, folder_owner, file_owner, reader;
+        bool counts;
+    } cases[] = {
+        {home, clerk, clerk, clerk, root, true},
+        {here + "/home", clerk, clerk, clerk, root, false},
+        {here + "/home", root, clerk, clerk, root, true},
+        {folder, clerk, user, user, user, false},
+        {folder, clerk, root, user, user, false},
+        {folder, clerk, clerk, clerk, user, true},
+        {folder, user, user, user, user, true},
+    };
+    for (const auto& [target, maker, folder_owner, file_owner, reader, counts] : cases) {
+        SCOPED_TRACE(testing::Message() << target << ' ' << maker << ' ' << folder_owner << ' ' << reader);
+        unlink(link.c_str());
+        ASSERT_EQ(symlink(target.c_str(), link.c_str()) | lchown(link.c_str(), maker, 0) |
+                      chown(home.c_str(), folder_owner, 0) |
+                      chown((home + "/file").c_str(), file_owner, 0),
+                  0);
+        ASSERT_EQ(seteuid(reader), 0);
+        const std::string name = link + (target == folder ? "/home/file" : "/file");
+        errno = 0;
+        EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(name, O_RDONLY))), counts);
+        EXPECT_EQ(errno, counts ? 0 : EACCES);
+        ASSERT_EQ(seteuid(root), 0);
+    }
+    std::filesystem::remove_all(folder);
+}
+
 // What is written to a colleague's terminal appears there.
 TEST(rightful_names, nobody_writes_to_the_terminal_of_another) {
     if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";

@@ -30,6 +30,7 @@
 #include "display/process/notifications.h"
 #include "lib/ascii.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/terminal_text.h"
@@ -111,7 +112,7 @@ static found_log trusted_log_of(const std::string& directory) {
         tell_left("a session's folder is named up to '" + directory + "' only: run 'zorroll -b' there");
         return {};
     }
-    if (chdir(directory.c_str()) != 0) {  // its disk may not be there yet
+    if (chdir_by_outside_name(directory) != 0) {  // its disk may not be there yet
         if (!is_in_temporary_directory(directory)) tell_left("could not chdir to '" + directory + "'");
         return {};
     }
@@ -175,7 +176,7 @@ static void roll_back_log(const std::string& path) {
     options.log = path;
     shared_log log;
     const long before = totals.tried[op_roll_back];
-    if (!was_never_used(path)) {
+    if (!was_never_a_log(path)) {
         if (!log_open(log, path)) return;
         process_log(log);
     }
