@@ -79,7 +79,7 @@ bool file_writers::add(int file, mode_t use, bool with_guests) {
     const bool known = pass_folders(file, [&](int folder) {
         const access_grants passing = grants_of(folder, S_IXOTH);
         above.insert(file_identity(folder));
-        found = who_pass(found, only_allowed(passing));
+        if (!with_earlier) found = who_pass(found, only_allowed(passing));
         return !passing.empty();
     });
     for (access_grant& one : found)
@@ -90,7 +90,7 @@ bool file_writers::add(int file, mode_t use, bool with_guests) {
     if (std::ranges::all_of(found,
                             [](const access_grant& one) { return one.kind == grantee::user && !one.id; }))
         return known;  // the super-user may enter any
-    if (!passed) passed = above;
+    if (!passed || with_earlier) passed = with_earlier ? std::set<std::pair<dev_t, ino_t>>() : above;
     std::erase_if(*passed, [&](const auto& folder) { return !above.contains(folder); });
     return known;
 }

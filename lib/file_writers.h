@@ -33,6 +33,10 @@ int check_spare_descriptors();
 
 class file_writers {
   public:
+    enum when { now, ever };
+    // ever: also those whom a folder above keeps out by now. It can have been closed since.
+    explicit file_writers(when written = now) : with_earlier(written == ever) {}
+
     // Any descriptor will do, also one that can't read (O_PATH). Of a folder: who may exchange what lies
     // there. False when it can't be told. With S_IROTH, those who may read it.
     bool add(int file, mode_t use = S_IWOTH) { return add(file, use, false); }
@@ -55,6 +59,7 @@ class file_writers {
   private:
     bool add(int file, mode_t use, bool with_guests);
 
+    bool with_earlier;
     access_grants writers;                                    // all of them allowed
     std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders that all of them may enter
 };

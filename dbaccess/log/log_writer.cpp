@@ -253,7 +253,7 @@ static std::optional<file_writers> writers_of(const log_namer& namer, bool with_
         if (!has_rights_of(file, namer.file) || !has_rights_of(folder, namer.folder) ||
             !is_same_file(folder, namer.folder))
             break;
-        file_writers writers;
+        file_writers writers(with_those_above ? file_writers::ever : file_writers::now);
         if (with_those_above ? writers.add_file_and_all_above(namer.path)
                              : writers.add_file_and_folder(namer.path))
             return writers;

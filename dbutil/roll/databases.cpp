@@ -235,22 +235,35 @@ static void add_db(const std::string& directory) {
     if (!options.master) tell(text + "IGNORING!!");  // a mirror runs on without its user
 }
 
-// Of the nearest directory that has any settings. They must be the log's owner's: a clerk may have made some.
-// Who has locked a copy gives it no log, or what he tries there would be logged.
-static bool lies_in_database_of_log(std::string_view path) {
+static bool may_give_log(uid_t maker) {
+    return maker == 0 || maker == geteuid() || (options.scan && is_trusted_with_logs(maker));
+}
+
+// Of the nearest directory that has any settings; none where there are none. They must be the log's owner's: a
+// clerk may have made some. Who has locked a copy gives it no log, or what he tries there would be logged.
+static std::optional<bool> settings_name_log(std::string_view path) {
     for (std::size_t end = path.rfind('/'); end != path.npos; end = path.rfind('/')) {
         path = path.substr(0, end);
         const std::string directory = std::string(path) + '/', before = current_directory();
         struct stat settings;
         if (lstat((directory + zor_db_file).c_str(), &settings) != 0) continue;
-        if ((settings.st_uid != 0 && settings.st_uid != geteuid()) || chdir(directory.c_str()) != 0)
-            return false;
+        if (!may_give_log(settings.st_uid) || chdir(directory.c_str()) != 0) return false;
         const std::string log = log_of_current_directory();
-        const bool is_copy = log.empty() && _db_real_lock == db_locked && !options.master;
+        const bool is_copy = log.empty() && _db_real_lock == db_locked && !options.master && !options.scan;
         if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
         return is_copy || names_log_at_hand(log);
     }
-    return false;
+    return std::nullopt;
+}
+
+static bool lies_in_database_of_log(std::string_view path) {
+    return settings_name_log(path).value_or(false);
+}
+
+bool is_business_of_log(const std::string& path) {
+    struct stat file;
+    return settings_name_log(path).value_or(stat(path.c_str(), &file) != 0 ||
+                                            (file.st_mode & (S_IWGRP | S_IWOTH)) != 0);
 }
 
 static std::optional<file_writers> log_writers;  // none when they can't be told

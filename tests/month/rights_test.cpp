@@ -902,6 +902,19 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"),
                  "/home/carl/a/notes' is closed to some");
     site().as("carl", "rm -r his");
+
+    // Nor by one that he has unpacked in his home.
+    site().as("carl", R"(umask 077; mkdir ~/own ~/photos; cd ~/own; touch log
+        printf 'logfile=log\nlogging=yes\n' | tee .zor_db > ~/photos/.zor_db; PLACE=$HOME/own zorspl -b 0 far_kept)");
+    site().as("ann", R"(umask 022; mkdir ~/owns; cd ~/owns; touch log
+        printf 'logfile=log\nlogging=yes\n' > .zor_db; PLACE=$HOME/owns zorspl -b 0 far)");
+    kill_at_work("ann", "PLACE=$HOME/owns sh -c 'cd ~/owns && exec zorspl far_undone'");
+    site().run("LC_ALL=C sed s,/home/ann/owns/,/home/carl/own/,g ../home/ann/owns/log > ../home/carl/photos/log"
+               " && chown carl ../home/carl/photos/log && rm -r ../home/ann/owns");
+    kill_at_work("carl", "sh -c 'cd ~/photos && exec zorspl waits'");
+    EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"), "or of a database with another log");
+    EXPECT_HOLDS(text_of(site().directory / "../home/carl/own/notes.dat"), first_line);
+    site().as("carl", "rm -r ~/own ~/photos");
     site().run(
         ": > $TALVEN/lib/zorutab");  // with a transaction still open: recovery would go on asking for it
 }
@@ -1184,7 +1197,11 @@ TEST_F(rights, a_folder_that_was_anothers_names_no_empty_file_as_its_log) {
     EXPECT_HOLDS(site().run("zorroll -c"), "authorized_keys'");
     EXPECT_HOLDS(site().as("carl", "cd hers && yes | zorroll -b; true"), "(errno=1)");
     EXPECT_HOLDS(site().as("carl", "cd hers && zorspl -b 0 wages 2>&1; true"), "(errno=1)");
-    EXPECT_EQ(site().as("carl", "wc -c < ~/.ssh/authorized_keys; rm -r ~/.ssh hers"), "0\n");
+    // Nor does one that was open to her, whether the file is empty or has a lone line end.
+    site().as("carl", R"(chmod 770 hers; chgrp books hers/.zor_db; chmod 664 hers/.zor_db; chmod 700 hers
+        echo > ~/.ssh/authorized_keys)");
+    EXPECT_HOLDS(site().as("carl", "cd hers && zorspl -b 0 wages 2>&1; true"), "(errno=1)");
+    EXPECT_EQ(site().as("carl", "wc -c < ~/.ssh/authorized_keys; rm -r ~/.ssh hers"), "1\n");
 }
 
 TEST_F(rights, nobody_calls_in_the_name_of_another_or_covers_the_last_line_for_long) {
@@ -1676,6 +1693,11 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     for (const std::string own : {"~/tidy", "$PWD/shut/tidy"})
         EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b " + own + " 2>&1; true"),
                      "Others may have written");
+    // Nor from a folder that was closed since.
+    site().as("ann", "mkdir closed && cp tidy.enq closed");
+    site().run("chown carl closed && chmod 700 closed");
+    EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b $PWD/closed/tidy 2>&1; rm -r closed"),
+                 "Others may have written");
     // Nor does its result take the place of a file that she can't reach, unless she writes his programs, too.
     site().as("ann",
               "for kind in csv external; do echo select words from notes format is $kind > $kind.enq; done");

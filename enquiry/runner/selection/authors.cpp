@@ -33,7 +33,7 @@ namespace {
 
 struct enquiry_authors {
     bool are_others = true, are_known = false;
-    file_writers people{};
+    file_writers people{file_writers::ever};
 };
 
 }  // namespace
