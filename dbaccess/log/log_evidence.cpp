@@ -114,7 +114,7 @@ static bool may_all_enter_folder(const file_writers& writers, std::string_view p
 int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
     made = false;
     if (const int error = check_spare_descriptors()) return error;
-    file_writers writers;
+    file_writers writers(file_writers::ever);
     const bool may_look =
         evidence.file >= 0 || (writers.add(written_in) && may_all_enter_folder(writers, evidence.path));
     const int error = may_look ? look(evidence, new_bytes, writers, made) : EACCES;

@@ -82,6 +82,13 @@ static std::uint64_t end_before_boot(const mapped_file& file, std::uint64_t know
     return is_sound ? known : 0;
 }
 
+// A control file that came with a copy of its log, or in an archive, can be anybody's. Its evidence would say what
+// belongs into which file: so its change counts as made.
+static void trust_no_evidence(log_block& block) {
+    const log_slot slot = block.slot;
+    if (slot.staged) set_slot(block, slot.offset, slot.length);
+}
+
 // Nobody else has the log open. After a power cut some pages of the control file may be older than others:
 // then only the offset can be believed.
 void shared_log::adopt() {
@@ -90,6 +97,8 @@ void shared_log::adopt() {
         set_slot(*block, 0);
     else if (!control_is_of_this_boot(control))
         set_slot(*block, end_before_boot(file, block->slot.load().offset));
+    else if (block->inode != file.inode)
+        trust_no_evidence(*block);
     block->inode = control.block->guarded = file.inode;
     block->reserved = 0;
     block->writers = 0;

@@ -17,6 +17,7 @@
 #include <cerrno>
 #include <chrono>
 #include <ctime>
+#include <utility>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/remote/server_connection.h"
@@ -24,6 +25,7 @@
 #include "dbaccess/remote/server_proof.h"
 #include "dbaccess/remote/sockets.h"
 #include "display/process/notifications.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
@@ -85,7 +87,26 @@ void net_send(const_bytes bytes) {
     }
 }
 
+// Behind a signal. One that asks for the program's end leaves the server little time to answer: it may be
+// waiting for somebody's lock, or hang.
+static bool await_reply(std::chrono::steady_clock::time_point since) {
+    using namespace std::chrono;
+    auto limit = since + seconds(receive_seconds);
+    bool is_ending = false;
+    for (;;) {
+        const auto now = steady_clock::now();
+        if (!std::exchange(is_ending, is_ending || program_is_ending()) && is_ending)
+            limit = std::min(limit, now + lock_patience);
+        const auto left = duration_cast<milliseconds>(limit - now).count();
+        pollfd reply{net_slots[net_slot].socket, POLLIN, 0};
+        const int count = left > 0 ? poll(&reply, 1, static_cast<int>(left)) : 0;
+        if (count > 0) return true;
+        if (count == 0 || errno != EINTR) return false;
+    }
+}
+
 static void receive_more() {
+    const auto start = std::chrono::steady_clock::now();
     for (;;) {
         const ssize_t count = recv(net_slots[net_slot].socket, arrived_bytes.data(), arrived_bytes.size(), 0);
         if (count > 0) {
@@ -95,6 +116,7 @@ static void receive_more() {
         if (count == 0) lose_connection("SERVER READ", ECONNRESET);
         if (errno == EAGAIN) report_timeout("READ");
         if (errno != EINTR) lose_connection("SERVER READ", errno);
+        if (!await_reply(start)) report_timeout("READ");
     }
 }
 

@@ -171,6 +171,7 @@ TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_w
     EXPECT_EQ(text_of("/etc/passwd"), before);
     EXPECT_EQ(site().as("ann", "zordbc -s 2> ~/out; echo $?"), "255\n");
     site().as("root", "zordbc -s; chmod g-w ../programs");
+    site().as("carl", "rm -f ../programs/firm*");
 }
 
 TEST_F(rights, whoever_uses_a_shared_file_writes_into_no_file_of_his_own) {
@@ -917,6 +918,38 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     site().as("carl", "rm -r ~/own ~/photos");
     site().run(
         ": > $TALVEN/lib/zorutab");  // with a transaction still open: recovery would go on asking for it
+}
+
+// The control file of a log tells what was about to be changed where. Hers says that a change of his settings got
+// halfway, and what stood there before.
+TEST_F(rights, a_control_file_of_hers_changes_no_plain_file_of_his) {
+    site().as("carl", "umask 077; printf 'his own settings' > ~/settings; mkdir ~/photos");
+    site().as("ann", R"(umask 002; mkdir x; cd x; touch log; printf 'logfile=log\nlogging=yes\n' > .zor_db
+        zorspl -b 0 noted; rm notes.*; python3 - << 'END'
+import os, struct
+log, lok = open('log', 'rb').read(), bytearray(open('log.lok', 'rb').read())
+block = lok.index(struct.pack('<Q', 0x7472206C6F670001))
+facts = (block + 36 + 22 + 7) & ~7
+path = facts + 28
+before, records = path + 4096, path + 8192
+there, hers = b'his own settings', b'her new settings'
+name, bytes_replaced = b'/home/carl/settings', 8
+lok[facts:facts + 28] = struct.pack('<IIQQI', bytes_replaced, len(hers), 0, 0, len(name))
+lok[path:path + len(name)] = name
+lok[before:before + len(hers)] = hers
+lok[records:records + len(hers)] = bytes([there[0] ^ 1]) + there[1:]
+lok[block + 16:block + 24] = struct.pack('<Q', len(log) | len(hers) << 40 | 1 << 63)
+open('log.lok', 'wb').write(lok)
+END
+        cp log log.lok .zor_db /tmp)");
+    site().run("chown carl x; chmod 700 x");  // as a restore closes the old data
+    site().as("carl", "cp /tmp/log /tmp/log.lok /tmp/.zor_db ~/photos");
+    for (const std::string folder : {"x", "~/photos"}) {
+        site().as("carl", "cd " + folder + " && zorspl -b 0 wages 2>&1; true");
+        EXPECT_EQ(text_of(site().directory / "../home/carl/settings"), "his own settings") << folder;
+    }
+    site().as("carl", "rm -r x ~/photos ~/settings");
+    site().run("rm /tmp/log /tmp/log.lok /tmp/.zor_db");
 }
 
 TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
@@ -1701,12 +1734,12 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     // Nor does its result take the place of a file that she can't reach, unless she writes his programs, too.
     site().as("ann",
               "for kind in csv external; do echo select words from notes format is $kind > $kind.enq; done");
-    EXPECT_HOLDS(site().as("carl", R"(mkdir -m 700 ~/kept; cp notes.* ~/kept; data=$PWD; cd ~/kept
+    EXPECT_HOLDS(site().as("carl", R"(mkdir -m 700 ~/kept_notes; cp notes.* ~/kept_notes; data=$PWD; cd ~/kept_notes
         export ZORDICT=$TALVEN/programs/own; echo work | tee csv.prn > external.txt
         for kind in csv external; do zorsql -b $data/$kind 2>&1; done; cat csv.prn external.txt)"),
                  "work\nwork\n");
-    EXPECT_HOLDS(site().as("carl", R"(data=$PWD; cd ~/kept; export ZORDICT=$TALVEN/programs/own
-        ZORPATH=$data zorsql -b $data/csv 2>&1; cat csv.prn; rm -r ~/kept)"),
+    EXPECT_HOLDS(site().as("carl", R"(data=$PWD; cd ~/kept_notes; export ZORDICT=$TALVEN/programs/own
+        ZORPATH=$data zorsql -b $data/csv 2>&1; cat csv.prn; rm -r ~/kept_notes)"),
                  "carl earns");
     // Or her own, when it has been read.
     site().as("carl", "mkdir -m 700 ~/shut_off; echo 'delete from notes' > ~/shut_off/tidy.enq");
