@@ -95,6 +95,13 @@ static group line_keys(const std::map<const enq_field*, group>& subtotals) {
     return keys;
 }
 
+static group changing_fields() {
+    group fields = group_of(enq.newpage);
+    for (const enq_field& field : enq.fields)
+        if (field.unique != 0 && std::ranges::count(fields, &field) == 0) fields.push_back(&field);
+    return fields;
+}
+
 // --- the layout ---
 
 static column measured(const enq_field& field) {
@@ -189,6 +196,9 @@ class report_source {
     }
     std::string with_room(const column& shown, const std::string& number) const;
     std::string set_new(const char* value, int of_unique = 0);
+    std::string differs(const group& fields);
+    std::string is_new(const enq_field& field);
+    std::string keep_line();
     std::string definitions();
     std::string column_headings();
     std::vector<group> groups() const;
@@ -205,6 +215,10 @@ class report_source {
     const std::vector<column> columns = lay_out(width > 0 ? width : usual_width);
     const std::map<const enq_field*, group> subtotals = subtotal_groups();
     report_names names;
+    // What comes only with a change goes by the record of the line before. With unique records that isn't the
+    // record before, and the report keeps the values itself.
+    const group kept = enq.unirec.empty() ? group{} : changing_fields();
+    const std::string has_line = kept.empty() ? "" : names.own_field("has-line");
 
     bool ends_subtotal(const group& keys, const enq_field& field) const {
         return field.subtotal && subtotals.at(&field) == keys;
@@ -231,9 +245,41 @@ std::string report_source::set_new(const char* value, int of_unique) {
     return text;
 }
 
-std::string report_source::definitions() {
+static group fields_of(int unique) {
+    group fields;
+    for (const enq_field& field : enq.fields)
+        if (field.unique == unique) fields.push_back(&field);
+    return fields;
+}
+
+// Whether one of the fields has another value than in the line above.
+std::string report_source::differs(const group& fields) {
     std::string text;
+    for (const enq_field* field : fields)
+        text += (text.empty() ? "not (" : " or not (") + names.group_key(*field) + " = " +
+                names.last_value(*field) + ')';
+    return text;
+}
+
+std::string report_source::is_new(const enq_field& field) {
+    return enq.unirec.empty() ? mark(field) : has_line + " = 0 or " + differs(fields_of(field.unique));
+}
+
+std::string report_source::keep_line() {
+    if (kept.empty()) return {};
+    std::string text = "\tset " + has_line + " = 1\n";
+    for (const enq_field* field : kept)
+        text += "\tset " + names.last_value(*field) + " = " + names.group_key(*field) + '\n';
+    return text;
+}
+
+std::string report_source::definitions() {
+    std::string text = kept.empty() ? "" : "field " + has_line + " pic 9\n";
     std::set<std::string> defined;
+    for (const enq_field* field : kept)
+        if (const std::string name = names.last_value(*field); defined.insert(name).second)
+            text += "field " + name + " like " + names.group_key(*field) + '\n';
+    if (!enq.unirec.empty()) return text;
     for (const enq_field& field : enq.fields) {
         if (field.unique == 0) continue;
         const std::string name = names.new_mark(field);
@@ -270,14 +316,14 @@ std::vector<group> report_source::groups() const {
     const auto add_before = [&](const group& keys) {
         if (!keys.empty() && std::ranges::count(all, keys) == 0) all.push_back(keys);
     };
-    for (const enq_field& field : enq.fields) {
-        if (field.unique != 0 && !field.suppress) add_before({&field});
-    }
+    if (enq.unirec.empty())
+        for (const enq_field& field : enq.fields)
+            if (field.unique != 0) add_before({&field});
     group outer_first;
     for (const auto& [field, keys] : subtotals) outer_first.push_back(field);
     std::ranges::sort(outer_first, {}, &enq_field::subtotal_place);
     for (const enq_field* field : outer_first) add_before(subtotals.at(field));
-    add_before(group_of(enq.newpage));
+    if (enq.unirec.empty()) add_before(group_of(enq.newpage));
     add_before(line_keys(subtotals));
     return all;
 }
@@ -289,11 +335,12 @@ std::string report_source::group_head(std::string head, const group& keys) const
 
 std::string report_source::wr_before(const group& keys) {
     std::string text = group_head("before", keys);
+    if (!enq.unirec.empty()) return text;
     if (keys.size() == 1 && keys.front()->unique != 0) text += set_new("1", keys.front()->unique);
     return text + (keys == group_of(enq.newpage) ? "\tpage\n" : "");
 }
 
-// A unique field is new until it is printed. With unique records that is behind their group, not here.
+// A unique field is new until it is printed.
 std::string report_source::wr_detail() {
     return "\ndetail\n" + (enq.unirec.empty() ? wr_print() + set_new("0") : "");
 }
@@ -305,7 +352,7 @@ std::string report_source::wr_print() {
     std::string text = one_by_one ? "" : "\tprint\n";
     for (const column& shown : columns) {
         const enq_field& field = *shown.field;
-        if (field.unique != 0) text += "\tif (" + mark(field) + ")\n\t";
+        if (field.unique != 0) text += "\tif (" + is_new(field) + ")\n\t";
         text += one_by_one ? "\tprint " : "\t\t";
         const std::string value = shows_subtotal(field) ? sum_of(field) : names.value(field);
         const bool may_grow =
@@ -352,7 +399,11 @@ std::string report_source::sums(const group& fields, const char* behind_suppress
 // Above all sums that end with it.
 std::string report_source::wr_unique_record() {
     if (enq.unirec.empty()) return {};
-    return group_head("after", line_keys(subtotals)) + wr_print() + set_new("0");
+    std::string text = group_head("after", line_keys(subtotals));
+    if (!enq.newpage.empty())
+        text +=
+            "\tif (" + has_line + " = 1 and (" + differs(group_of(enq.newpage)) + "))\n\t\tpage\n\tendif\n";
+    return text + wr_print() + keep_line();
 }
 
 std::string report_source::wr_after(const group& keys) {
@@ -366,7 +417,7 @@ std::string report_source::wr_after(const group& keys) {
 std::string report_source::text() {
     std::string text = width > usual_width ? "width " + std::to_string(width) + '\n' : "";
     // The first group's new page is the first one.
-    const bool has_page_groups = !enq.newpage.empty();
+    const bool has_page_groups = !enq.newpage.empty() && enq.unirec.empty();
     text += definitions() + (has_page_groups ? "" : "report header\n\tpage\n");
     text += "header\n" + title_lines_of_header(width) + "\tskip 1\n" + column_headings() + "\tskip 1\n";
     const std::vector<group> outer_first = groups();

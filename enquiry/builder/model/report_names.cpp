@@ -66,7 +66,7 @@ report_names::report_names() {
             stand_in_for(field);
         }
         // Neither groups nor ORDER BY take a subscript.
-        if (field.unique != 0 && !field.suppress && field.occurrences > 1) stand_in_for(field);
+        if (field.unique != 0 && field.occurrences > 1) stand_in_for(field);
         for (const enq_field_ref& ref : field.breaks)
             if (ref.field->occurrences > 1) stand_in_for(*ref.field);
     }
@@ -96,15 +96,25 @@ std::string report_names::group_key(const enq_field& field) const {
     return found == stand_ins.end() ? field.name : found->second->name;
 }
 
-std::string report_names::new_mark(const enq_field& field) {
-    std::string& name = new_marks[occurrence_of(field, 1)];
-    if (!name.empty()) return name;
-    const std::string wanted = name = "new-" + field.name;
+std::string report_names::own_field(const std::string& wanted) {
+    std::string name = wanted;
     for (int number = 1; checkname(name) == name_taken || !taken.insert(name.substr(0, longest_name)).second;
          ++number) {
         const std::string digits = std::to_string(number);
         name = wanted.substr(0, longest_name - digits.size()) + digits;
     }
+    return name;
+}
+
+std::string report_names::new_mark(const enq_field& field) {
+    std::string& name = new_marks[occurrence_of(field, 1)];
+    if (name.empty()) name = own_field("new-" + field.name);
+    return name;
+}
+
+std::string report_names::last_value(const enq_field& field) {
+    std::string& name = last_values[group_key(field)];
+    if (name.empty()) name = own_field("last-" + field.name);
     return name;
 }
 

@@ -17,8 +17,12 @@ class report_names {
     std::string value(const enq_field& field) const;
     std::string group_key(const enq_field& field) const;  // has no subscript
 
-    // The report's own field that tells whether a column's value is new, "new-qty", for all its occurrences.
+    // A name for a field of the report's own: this one, or a like one that is free.
+    std::string own_field(const std::string& wanted);
+    // "new-qty" tells whether a column's value is new, for all its occurrences.
     std::string new_mark(const enq_field& field);
+    // "last-qty" holds the value of the line above.
+    std::string last_value(const enq_field& field);
 
   private:
     const enq_field& stand_in_for(const enq_field& field);
@@ -26,6 +30,7 @@ class report_names {
     std::map<const enq_field*, const enq_field*> stand_ins;
     std::set<const enq_field*> hidden;  // another column has the same name
     std::map<const enq_field*, std::string> new_marks;
+    std::map<std::string, std::string> last_values;  // by group key
     std::set<std::string> taken;
 };
 

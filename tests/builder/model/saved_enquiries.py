@@ -207,6 +207,11 @@ with open_shop():
                'display pic price -z,zz9.99 subtotal price with breaks cust subtotal qty with breaks nought',
                'select town kind = cust * 0 qty part = qty from clients items order by town format is lst total qty unique record '
                'on kind subtotal part with breaks town subtotal qty with breaks kind',
+               # The town of the line above comes back after others within a run, and its customer isn't shown.
+               'select part = integer(nr / 3) nr cust town from clients items order by nr format is lst unique town unique record on part',
+               'select nr town cust from clients items order by nr format is lst suppress cust unique town cust',
+               'select part = integer(cust / 2) cust sales from clients order by cust format is lst suppress sales[2] '
+               'unique sales[1] sales[2] unique record on part',
                'select cust nr qty from items group by cust format is lst total qty sort by cust desc nr',
                'select cust nr qty from items order by cust format is lst report width is 250',
                'select a.nr n = b.nr from a = items b = items format is lst total n',

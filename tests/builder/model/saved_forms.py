@@ -172,8 +172,10 @@ with open_shop():
     expect(days, of_literals, [of_fields] * 2)
     run('zorsql', '-h', 'page.html', 'e0')
     # No page of headings alone stands before the first group, nor do they miss where there is none.
-    for condition, pages in ('nr > 0', ['1', '2', '3', '4']), ('nr > 99', ['1']):
-        by_client = f'select cust nr from items where {condition} order by cust {LST}new page on cust total nr'
+    by_cust, each_half = 'order by cust ' + LST, f'order by nr {LST}unique record on half '
+    for rows, pages in (('nr > 0 ' + by_cust, ['1', '2', '3', '4']), ('nr > 99 ' + by_cust, ['1']),
+                        ('nr > 0 ' + each_half, ['1', '2']), ('nr > 99 ' + each_half, ['1'])):
+        by_client = f'select cust nr half = integer(nr / 7) from items where {rows} new page on cust total nr'
         rewritten([by_client], 'convert')
         run('zorsql', '-h', 'page.html', 'e0')
         expect(by_client, re.findall(r'Pageno\. *(\d+)', read('page.html')), pages)
