@@ -12,7 +12,8 @@ static std::string timestamp_literal(std::int64_t moment) {
 }
 
 std::string moment_literal(std::int64_t value, column_type type) {
-    if (value == 0) return "0";
+    // No date is a date still: what is calculated with a plain 0 would be one, and not the days between two.
+    if (value == 0 && type == column_type::date) return "00/00/00";
     if (has_date_and_time(type)) return timestamp_literal(value);
     is_external_field = true;
     const field_desc desc = type == column_type::date ? desc_date : desc_time;

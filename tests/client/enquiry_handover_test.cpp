@@ -104,6 +104,21 @@ TEST_F(enquiry_handover, the_queue_and_the_time_are_asked_until_they_are_right) 
     user.wait_for(".enq bolt");
 }
 
+// The days since no date are a number; a date less 0 would be a date.
+TEST_F(enquiry_handover, a_date_or_time_left_empty_is_still_one_in_the_queue) {
+    site.run("mkdir -p ../batch; touch ../batch/LOCK_A");
+    site.write_file("since.enq",
+                    "select since = 5-jan-2020 - input date \"Since\" due = input date \"Due\"\n"
+                    "opens = input time \"Opens\" from parts where part-name = 'bolt'\n");
+    terminal user(command("env ZORBATCH=/bin/echo zorsql since"));
+    answer(user, "Since?", " \r");
+    answer(user, "Due?", " \r");
+    answer(user, "Opens?", "0:00\r");
+    answer(user, "Batch queue to place", "\r\r\r");
+    user.wait_for("-q q -b 0");
+    EXPECT_EQ(site.run("ZORDICT=firm zorsql -e ../tmp/*.enq"), "43833||00:00:00\r\n");
+}
+
 static std::string signal_daemon(const std::string& name) {
     return "kill -" + name + " $(tr -d ' -' < ../batch/LOCK_A)";
 }
