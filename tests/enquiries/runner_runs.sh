@@ -56,7 +56,8 @@ gives 'select slot stamp note fee from plans moments fees' 0
 gives 'select order-no from customers, orders where customers.cust-no = 1001 and orders.cust-no = 1001' 2/6/0
 gives 'select orders.order-no l.item-no from orders l = order-lines
        where orders.order-no between l.order-no and l.order-no and orders.order-no = 1' '1|B-100/1|N-100/0'
-gives 'select cust-no note from customers outer plans where note = cust-name' '1001|Baker/1002|Harbou/1003|Mill L/0'
+gives 'select cust-no note from customers outer plans where note = cust-name' '1001| /1002| /1003| /0'
+gives 'select amount slot from order-lines outer plans where order-no = 4 and slot = amount' '59.40|0/0'
 gives 'select p.slot q.slot r.slot from p = plans outer q = plans outer r = plans where q.slot = p.slot + 1 and r.slot = q.slot + 1' \
     '1|2|3/2|3|4/3|4|0/4|0|0/0'
 gives 'select cust-no count from customers outer orders where town <> " " group by cust-no' '1001|2/1002|2/1003|1/0'

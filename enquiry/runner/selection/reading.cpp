@@ -18,6 +18,7 @@
 #include "lib/scoped_value.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
+#include "runtime/select/key_intervals.h"
 
 long recs_tested;
 static db_program files;
@@ -134,17 +135,30 @@ static bool valid_rec(query_head& head, const std::vector<calculated_join>& join
     return passes_where(head, joins);
 }
 
-// The record of an optional object without a match: joined fields have their partners' values.
+// A partner can be of such a record itself, and too small for what was sought in it.
+static const query_field& holder_of_sought(const query_field& partner) {
+    const query_field* holder = &partner;
+    while (holder->object && holder->object->is_null && holder->sought) holder = holder->sought;
+    return *holder;
+}
+
+// The record of an optional object without a match: joined fields have their partners' values, where they can
+// hold them.
 static void make_null(const query_head& head, query_object& object) {
     object.is_null = true;
     for (query_field* const field : head.fields) {
         if (field->object != &object) continue;
         set_null_val(field->place, field->desc, field->type, field->occurs);
-        const query_field* const partner = field->sought = joined_field(*field, head.objects);
-        if (partner && partner->desc == field->desc && partner->occurs == field->occurs)
-            std::memcpy(field->place, value_of(*partner), static_cast<std::size_t>(field->width()));
-        else if (partner)
-            moveval(value_of(*partner), partner->desc, partner->type, field->place, field->desc, field->type);
+        field->sought = joined_field(*field, head.objects);
+        if (!field->sought) continue;
+        const query_field& from = holder_of_sought(*field->sought);
+        if (from.desc == field->desc && from.occurs == field->occurs) {
+            std::memcpy(field->place, value_of(from), static_cast<std::size_t>(field->width()));
+            continue;
+        }
+        moveval(value_of(from), from.desc, from.type, field->place, field->desc, field->type);
+        if (cmp_values(value_in(field->place, field->desc), value_in(value_of(from), from.desc)) != 0)
+            set_null_val(field->place, field->desc, field->type, field->occurs);
     }
 }
 
