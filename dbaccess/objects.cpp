@@ -62,7 +62,10 @@ std::string expanded_file_name(std::string_view stated) {
 static std::string given_name(const object_info& object) {
     const std::string& name = stated_name(object);
     if (name.empty()) return {};
-    std::string path = expanded_file_name(name);
+    // The folder before other names would be the server's.
+    const bool is_beside_program =
+        use_network > 0 && (object.o_flags & ob_local) && name.find_first_of("$:/\\") != 0;
+    std::string path = expanded_file_name(is_beside_program ? ':' + name : name);
     const char suffix = object.layout.suffix;
     if (!(object.o_flags & ob_no_suffix) && static_cast<unsigned char>(suffix) > ' ') path += suffix;
     return path;

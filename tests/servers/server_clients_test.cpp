@@ -42,6 +42,24 @@ TEST_F(server_clients, use_files_there_like_their_own) {
     EXPECT_TRUE(std::filesystem::exists(data / "customers.idx"));
 }
 
+TEST_F(server_clients, open_a_local_file_in_their_own_folder) {
+    const std::filesystem::path own = data / "own";
+    std::filesystem::create_directory(own);
+    chmod(own.c_str(), 0777);
+    EXPECT_EQ(client_status(start_client([&] {
+                  test_program program({"customers"});
+                  conn_server();
+                  _zor_cwd = data;  // a program's is the server's
+                  EXPECT_EQ(chdir(own.c_str()), 0);
+                  EXPECT_EQ(open_file_ex(program.objects[0], std::nullopt, open_create | open_local), 0);
+                  EXPECT_TRUE(std::filesystem::exists(own / "customers.idx"));
+                  EXPECT_EQ(open_file_ex(program.objects[0], std::nullopt, open_create), 0);
+                  return 0;
+              })),
+              0);
+    EXPECT_TRUE(std::filesystem::exists(data / "customers.idx"));
+}
+
 TEST_F(server_clients, need_the_same_data_mode) {
     EXPECT_EQ(client_status(start_client([] {
                   _multi_byte_data = 'M';
