@@ -9,13 +9,16 @@
 
 #include "dbaccess/remote/sockets.h"
 
+inline constexpr int shortest_pause = 5, longest_pause = 60;
+
 struct api_port {
     int port;
     std::string user;     // empty: the server's own
     std::string program;  // with its arguments, as words for the shell
     listening_port listening{};
     pid_t service = 0;  // until it has got its port
-    std::time_t started = 0;
+    std::time_t started = 0, ended = 0;
+    int pause = shortest_pause;  // from this start to the next, in seconds
 };
 
 inline constexpr int default_ports_port = 6800, lowest_api_port = 1000;

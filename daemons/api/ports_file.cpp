@@ -88,8 +88,17 @@ bool initiate_apis(ports_server& server) {
     return true;
 }
 
+// One that can't start writes the reason into the log each time, so it is tried less and less often.
+static void start_again(api_port& service) {
+    const std::time_t now = std::time(nullptr);
+    if (service.ended < service.started) service.ended = now;
+    if (now < service.started + service.pause) return;
+    const bool has_served = service.ended - service.started >= shortest_pause;
+    service.pause = has_served ? shortest_pause : std::min(2 * service.pause, longest_pause);
+    initiate(service);
+}
+
 void look_after_apis(ports_server& server) {
-    constexpr int least_seconds = 5;  // between two starts of one that crashes at once
     const std::vector<pid_t>& running = running_services();
     for (api_port& service : server.api_services) {
         if (service.service == 0)
@@ -98,7 +107,7 @@ void look_after_apis(ports_server& server) {
             continue;
         else if (was_ended(service.service))
             service.listening = {};
-        else if (std::time(nullptr) >= service.started + least_seconds)
-            initiate(service);
+        else
+            start_again(service);
     }
 }

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdlib>
+#include <utility>
 
 #include "daemons/api/api_daemon.h"
 #include "daemons/api/ports.h"
@@ -74,17 +75,23 @@ static std::string read_arguments(char** arguments) {
 
 // --- clients
 
-// Repeats a step with the server's socket until it succeeds, or ends the server.
+// Repeats a step with the server's socket until it succeeds, or ends the server. A port that is taken becomes
+// free again, unless another server has it.
 template <typename Step>
 static void insist_on(Step succeeds) {
     constexpr int most_retries = 30;
+    int told = 0;
     for (int retries = 0; !succeeds(static_cast<std::uint16_t>(server.port_number)); ++retries) {
         const int error = errno;
-        say("%s",
-            connection_error(error, static_cast<std::uint16_t>(server.port_number), service_name).c_str());
-        if (error == EADDRINUSE) say_plainly("Address is currently in use - aborting!");
-        if (retries == most_retries) say("aborting");
-        if (error == EADDRINUSE || retries == most_retries) end_with_services(-1);
+        const bool is_taken = error == EADDRINUSE;
+        const bool is_last =
+            retries == most_retries || (is_taken && running_daemon(api_daemon.pid_file) != 0);
+        if (std::exchange(told, error) != error)
+            say("%s", connection_error(error, static_cast<std::uint16_t>(server.port_number), service_name)
+                          .c_str());
+        if (is_last && is_taken) say_plainly("Address is currently in use - aborting!");
+        if (is_last && !is_taken) say("aborting");
+        if (is_last) end_with_services(-1);
         sleep(1);
         if (terminate_requested) end_with_services(SIGTERM);
     }

@@ -4,7 +4,7 @@
 TALVEN names the programs. Other users than the test's own are tried only by root. SERVICE_STORM is the number of
 random requests. Arguments name single tests, as in: services.py Manager.test_refuses_to_start
 """
-import os, pwd, random, re, shutil, signal, socket, subprocess, sys, tempfile, time, unittest
+import os, pwd, random, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time, unittest
 from pathlib import Path
 
 here = Path(__file__).resolve().parent
@@ -541,6 +541,15 @@ class Ports(Fixture):
                                ("help", refusal("API Port Service Killed"))])
         wait_for(lambda: not own_processes())
 
+    def test_waits_for_its_own_port(self):
+        [self.port] = free_ports(1)
+        with socket.create_server(("127.0.0.1", self.port)):
+            starter = threading.Thread(target=self.ports_server, args=("", "-n"))
+            starter.start()
+            wait_for(lambda: f"port {self.port}" in self.messages())
+        self.assertEqual(self.connect(self.port).ask("ping"), "status=0")
+        starter.join()
+
     def test_waits_for_a_port_and_leaves_that_of_a_crashed_service_to_nobody(self):
         self.port, port = free_ports(2)
         with socket.create_server(("127.0.0.1", port)):  # as behind a restart, while a call still runs
@@ -559,7 +568,7 @@ class Ports(Fixture):
         users.write_text("")
         log = site / "lib/error.log"
         refusals = log.read_text().count("not registered")
-        wait_for(lambda: log.read_text().count("not registered") > refusals + 1)  # it is tried again and again
+        wait_for(lambda: log.read_text().count("not registered") > refusals)
         with self.assertRaises(OSError):
             socket.create_server(("127.0.0.1", port))
         users.write_text(registered)
