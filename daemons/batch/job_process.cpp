@@ -172,8 +172,7 @@ void run_job(const running_job& job) {
             text_format("Can't change directory to '%s' (errno=%d)\n", content.directory.c_str(), reason));
 
     const bool is_command = content.kind != 's' && content.kind != 'q';
-    std::string program = is_command ? find_command(content) : installed_program(content);
-    if (!program.starts_with('/')) program = current_directory() + '/' + program;
+    const std::string program = whole_path(is_command ? find_command(content) : installed_program(content));
     arg_vector arguments;
     if (!is_command) arguments = {program, "-b"};
     // Either would take a name of digits for the value of that option.

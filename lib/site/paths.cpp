@@ -128,6 +128,10 @@ std::string current_directory() {
     return path;
 }
 
+std::string whole_path(const std::string& path) {
+    return path.starts_with('/') ? path : current_directory() + '/' + path;
+}
+
 std::string findfile(std::string_view name, std::string_view search_path) {
     if (name.empty()) return {};
     const bool complete = is_separator(name[0]) || (name.size() > 1 && name[1] == ':');

@@ -34,6 +34,8 @@ bool is_secret_variable(std::string_view name, std::string_view value);
 
 // The process's current directory, empty when it can't be told.
 std::string current_directory();
+// From the root on, so that it holds when the process goes to another directory.
+std::string whole_path(const std::string& path);
 
 // Looks a file up along a ':'-separated list of directories, then in the installation's program folders.
 // Empty when there is none.

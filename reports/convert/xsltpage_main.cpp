@@ -81,7 +81,7 @@ static int complain(const char* what, const std::string& name) {
 
 // xsltproc takes names for addresses, in which '%', '#' and others mean something, or for options.
 static std::string file_address(const std::string& path) {
-    return "file://" + url_path(path[0] == '/' ? path : current_directory() + '/' + path);
+    return "file://" + url_path(whole_path(path));
 }
 
 // The processor gets it, too. A colleague's pipe would be waited for.

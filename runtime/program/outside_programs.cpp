@@ -107,7 +107,7 @@ static void add_enquiry_words(outside_run& run) {
 static bool find_program(std::string& name) {
     change_ext(name, ".op6");
     name = findfile(name, environment_text("ZORPATH"));
-    if (!name.empty() && name[0] != '/') name = current_directory() + '/' + name;
+    if (!name.empty()) name = whole_path(name);
     return !name.empty();
 }
 

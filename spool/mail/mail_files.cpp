@@ -19,14 +19,14 @@ static bool is_report(std::string_view path) {
     return mark != path.npos && (path.substr(mark) == ".xml" || path.substr(mark).starts_with("#P"));
 }
 
-// The absolute path, which holds when the program changes its directory; empty when there is no such file.
+// The whole path; empty when there is no such file.
 static std::string find_file(std::string path) {
     if (access(path.c_str(), F_OK) != 0) {
         if (path[0] == '/' || !is_report(path)) return {};
         path.insert(0, report_directory());
         if (access(path.c_str(), F_OK) != 0) return {};
     }
-    return path[0] == '/' ? path : current_directory() + '/' + path;
+    return whole_path(path);
 }
 
 // Runs a converter whose last argument is the file that it makes.

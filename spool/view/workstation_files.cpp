@@ -54,7 +54,7 @@ const char* open_workstation_files(workstation_files& files, bool start_viewer) 
     if (di_serv_file_trans(files.xml_transfer, di_ft_ask_path, {}, &path) < 0 || path.empty())
         return "Error communicating with workstation";
     change_ext(path, ".xsl");
-    files.stylesheet_name = path.substr(path.find_last_of("/\\") + 1);
+    files.stylesheet_name = base_name(path);
     files.xsl_transfer = std::max(di_serv_file_trans(0, di_ft_open_named, path), 0);
     return files.xsl_transfer == 0 ? "Could not create XSL file on workstation" : nullptr;
 }

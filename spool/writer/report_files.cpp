@@ -135,7 +135,7 @@ int create_report_file(spool_ctx& report) {
     report.numbered = report.path.empty();
     report.fd = report.numbered ? take_number(report) : open_named(report.path);
     if (report.fd < 0) return -1;
-    report.full_path = report.path.starts_with('/') ? report.path : current_directory() + '/' + report.path;
+    report.full_path = whole_path(report.path);
     if (report.numbered) adopt_numbered_file(report);
     return 0;
 }

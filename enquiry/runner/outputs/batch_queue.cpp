@@ -120,9 +120,8 @@ static std::optional<arg_vector> ask_queue_and_time() {
 // The copy stands outside this process's own temporary folder, because the job removes it; and where the
 // system's start leaves it, too.
 static std::string write_copy(const queued_enquiry& enquiry, std::vector<std::string>& arguments) {
-    std::string name = get_tmp_dir();
+    std::string name = whole_path(get_tmp_dir());
     if (name == "/tmp") name = "/var/tmp";
-    if (!name.starts_with('/')) name = current_directory() + '/' + name;
     const std::optional<std::string> source = file_contents(enquiry.preprocessed);
     file_descriptor file;
     if (source) file = create_tmp_file(name, std::string(name), ".enq");
