@@ -96,7 +96,7 @@ static std::string typed_directory_fault(std::string& directory) {
 static std::string extension_fault(std::string& extension) {
     if (trimmed(extension).empty()) return "A file extension is mandatory";
     if (extension.find(' ') != extension.npos) return "Spaces are not allowed in the extension";
-    return match(extension, "[~A-Za-z0-9]") ? "Alphanumeric character are only allowed in the extension" : "";
+    return match(extension, "[~A-Za-z0-9]") ? "Only alphanumeric characters are allowed in the extension" : "";
 }
 
 // A validator that explains a fault in a box, and gives the field its last good text back.
@@ -171,7 +171,7 @@ void browser::load_and_show() {
 
 int browser::select() {
     if (rev_subscript() < 0 || files.empty()) {
-        message_box("You are not positioned on an record");
+        message_box("You are not positioned on a record");
         return stay;
     }
     const listed_file& chosen = files[rev_subscript()];
@@ -223,7 +223,7 @@ bool browser::ask_extension() {
     std::string extension = request.extension;
     const form_text texts[] = {{1, 1, A_UNDERLINE, "User Defined Extension"}, {3, 2, 0, "Extension :"}};
     wscreen_field field[] = {{4, 15, &extension, 4, validator(extension, extension_fault),
-                              "Enter a file extension (e.g 'enq' for *.enq files"}};
+                              "Enter a file extension (e.g. 'enq' for *.enq files)"}};
     menu_option menu[] = {{6, 0, "Accept", "Accept the current values"},
                           {6, 0, "Correct", "Correct the current values"}};
     const int result = get_form({7, 40}, texts, field, menu, default_form_proc, form_input_first);

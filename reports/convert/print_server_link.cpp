@@ -165,7 +165,7 @@ bool send_print_job(int socket, const print_server_job& job, bool trace) {
         }
         return true;
     } catch (const timed_out& silence) {
-        std::printf("Socket %s has timeout out after %d seconds\n", silence.direction, patience_seconds);
+        std::printf("Socket %s has timed out after %d seconds\n", silence.direction, patience_seconds);
         return false;
     }
 }

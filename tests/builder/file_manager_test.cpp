@@ -104,7 +104,7 @@ TEST_F(file_manager_test, a_new_file_is_written_only_after_the_last_answer) {
     user.wait_for(listed);
     press(user, "a", "Name of file");
     see_message(user, "old.sql\r", "Extension must be '.enq'");
-    see_message(user, "elevenchars\r", "File name to long");
+    see_message(user, "elevenchars\r", "File name too long");
     press(user, "nowhere/x\r", "File does not exist");
     see_message(user, keys::enter, "Can't create 'nowhere/x.enq'");
     press(user, "old\r", "File exists - overwrite");

@@ -78,7 +78,7 @@ TEST_F(wizards_test, what_does_not_fit_stays_as_it_is) {
     talk(third, {{"n", "Relationship"},
                  {"l", "Literal Value"},
                  {"vx" + enter, "Criteria1"},
-                 {"a", "Too many criterias."},
+                 {"a", "Too many criteria."},
                  {enter + "d", "!LIKE"},
                  {"a", "!Criteria1"}});
 
@@ -406,11 +406,11 @@ TEST_F(wizards_test, a_part_of_a_cell_is_corrected_or_deleted) {
     terminal user =
         open("select cust-no from customers where cust-no > 1 and cust-no < 5 and cust-no <> 3\n");
     open_grid(user);
-    talk(user, {{enter, "Select Expresstion"},
+    talk(user, {{enter, "Select Expression"},
                 {keys::down + enter, "INPUT VALUE"},
-                {"<= 1002" + enter, "!Select Expresstion"},
-                {"d", "Select Expresstion"},
-                {"d", "!Select Expresstion"},
+                {"<= 1002" + enter, "!Select Expression"},
+                {"d", "Select Expression"},
+                {"d", "!Select Expression"},
                 {cancel, "Save changes ?"},
                 {"y", "!Criteria1"}});
     saved(user);

@@ -97,7 +97,7 @@ TEST_F(enquiry_handover, the_queue_and_the_time_are_asked_until_they_are_right) 
     refused("4\r", "Enter 0, 1, 2 or 3 only");
     refused("2\r24\r", "please enter hour (00 -- 23)");
     refused("\r", "please enter hour (00 -- 23)");
-    refused("7 \r60\r", "please enter hour (00 -- 59)");
+    refused("7 \r60\r", "please enter minute (00 -- 59)");
     user.type("5 \r");
     user.wait_for("-q q -t 0705 -b 2 ");
     user.wait_for("parts.enq /");

@@ -290,7 +290,7 @@ TEST(mail_screens, look_as_they_should) {
 14|  │                 └──────────────────────────────────────┘                │
 15-19|  │                                                                         │
 21|Se│ Select Directory Type Extension Next-scr Prev-scr                       │  {u26-34}
-23|Enter a file extension (e.g 'enq' for *.enq files)"},
+23|Enter a file extension (e.g. 'enq' for *.enq files))"},
                      {"txt" + enter + enter, R"(
 4|  │ File Type: User Defined Extension (*.txt)                               │
 8|  │ empty/                                          Mar  1 09:05 ...│

@@ -138,7 +138,7 @@ TEST(address_books, entries_are_checked_sorted_moved_and_removed) {
 
     ann.answer("Maintain Private", "r");
     ann.answer("Remove 'Zoe'", "yc");
-    ann.answer("You are not positioned on an record", enter + cancel);
+    ann.answer("You are not positioned on a record", enter + cancel);
     ann.wait_until_gone("Maintain Private");
     EXPECT_FALSE(fs::exists(own));
     EXPECT_FALSE(fs::exists(everybody.string() + ".lok"));

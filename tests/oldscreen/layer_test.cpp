@@ -187,7 +187,7 @@ TEST_F(old_screens, the_browser_walks_filters_and_refuses) {
     user.type("\r" + cancel + "t" + down + "\r");
     user.wait_until_gone("x#y");
     user.type("et.x\r");
-    user.wait_for("Alphanumeric character");
+    user.wait_for("Only alphanumeric characters");
     user.type("\rtxt\ra");
     user.wait_for("User Defined Extension (*.txt)");
     user.type(down + down + "\r");

@@ -279,7 +279,7 @@ class Lists(unittest.TestCase):
             ('set a = subtotal due', 'Field not subtotalled'),
             ('set n = 1 total n subtotal n with breaks area set subtotal s = 100 * subtotal n / total n with breaks area',
              'only the sum so far'),
-            ('if due > 1 suppress area end', 'END missing or statment invalid'),
+            ('if due > 1 suppress area end', 'END missing or statement invalid'),
             ('if due > 1 set total t = 1 end', 'not conditional'),
         ]:
             with self.subTest(section):

@@ -137,7 +137,7 @@ static int sel_field() {
 static int select_item() {
     switch (wordid) {
         case w_name: return sel_field();
-        case kw_set: return err_msg("SET in not required in SELECT clause", word);
+        case kw_set: return err_msg("SET is not required in SELECT clause", word);
         case w_number:
         case w_string:
         case w_date:

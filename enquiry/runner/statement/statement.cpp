@@ -112,7 +112,7 @@ static int check_insert(const query_head& head) {
         const char* const fault = moment_fault(to.type, head.selected[i]->type, head.selected[i]->about);
         if (fault) return err_msg(fault, to.name);
         if (to.occurs != head.selected[i]->occurs)
-            return err_msg("INSERTed field has different OCCURS that SELECTed field", to.name);
+            return err_msg("INSERTed field has different OCCURS than SELECTed field", to.name);
         fit_to_target(*head.selected[i], to);
     }
     return head.selected.size() == head.target_fields.size() ? 0

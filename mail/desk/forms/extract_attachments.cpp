@@ -68,7 +68,7 @@ bool detach_mime_maint(std::vector<found_attachment>& attachments, std::string& 
     };
     const auto handler = [&](int choice) {
         choice = steer_review(choice, next_screen, correct);
-        if (choice == correct && current_line("an record") >= 0)
+        if (choice == correct && current_line("a record") >= 0)
             enter_attach(top_window(), attachments[static_cast<std::size_t>(rev_subscript())], directory);
         if (choice == change_directory) enter_directory(top_window(), directory);
         rev_refresh_line();

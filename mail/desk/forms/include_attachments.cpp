@@ -75,9 +75,9 @@ static int serve_choice(int choice, std::vector<outgoing_file>& files, int& enco
     enum { add, correct, remove, next_screen, previous_screen, change_encoding };
     choice = steer_review(choice, next_screen, correct);
     if (choice == add) add_files(files);
-    if (choice == correct && current_line("an record") >= 0)
+    if (choice == correct && current_line("a record") >= 0)
         enter_s_attach(files[static_cast<std::size_t>(rev_subscript())], false);
-    if (choice == remove && current_line("an record") >= 0) {
+    if (choice == remove && current_line("a record") >= 0) {
         files.erase(files.begin() + rev_subscript());
         rev_remove();
     }

@@ -36,7 +36,7 @@ constexpr desk_command foldermenu[] = {
     {22, 32, "Forward", "Forward subject in current folder", do_forward_subject},
     {22, 40, "Print", "Print subject in current folder", do_print_subject},
     {22, 46, "Edit", "Edit subject in current folder", do_edit_subject},
-    {22, 51, "Tag", "Tab/Untag a subject for Move, Copy, Delete or Print operation", do_tag_untag},
+    {22, 51, "Tag", "Tag/Untag a subject for Move, Copy, Delete or Print operation", do_tag_untag},
     {22, 55, "Appointments", "Check your appointments diary", do_appointments},
     {22, 68, "Goto", "Goto a folder", do_goto_folder},
     {22, 73, "E&xtra", "More command menu", xtra_menu}};

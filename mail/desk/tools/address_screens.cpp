@@ -117,7 +117,7 @@ static void maintain(const mail_lock* public_lock);
 static int serve_choice(WINDOW* window, address_book& book, int choice) {
     enum { add, correct, remove, next_screen, previous_screen, move_public, open_public };
     choice = steer_review(choice, next_screen, correct);
-    if ((choice == correct || choice == remove || choice == move_public) && current_line("an record") < 0)
+    if ((choice == correct || choice == remove || choice == move_public) && current_line("a record") < 0)
         return choice;
     switch (choice) {
         case add: add_entries(window, book); break;

@@ -75,7 +75,7 @@ REFUSED = [
     (NR + 'where ' + '(' * 5000, 'complex'),
     (NR + 'format csv', 'Unknown report format'),
     (NR + 'format lotus total nr', 'Unknown text after query'),
-    (NR + 'format lst if nr = 1 endif', 'Statement not implimented yet'),
+    (NR + 'format lst if nr = 1 endif', 'Statement not implemented yet'),
     (NR + 'total qty', 'Field not in SELECT list'),
     (NR + 'title line 10 is "a"', 'Numeric value invalid'),
     (NR + 'union\n\nselect nr + from items', 'line 3: ERROR  End of text found in expression'),
