@@ -345,8 +345,9 @@ TEST(modes, refresh_the_record_on_which_they_work_or_its_place_whatever_is_read_
         terminal user = shop.start();
         press(user, down, "town20");
         press(user, "r", question);
-        press(user, answer + "\r", "Remove");
-        EXPECT_EQ(user.line(2), shown) << user.screen();
+        user.type(answer + "\r");
+        user.wait_until_gone(question);
+        user.wait_until([&] { return user.line(2) == shown; }, "the record or its place");
         press(user, down, "town30");
         leave(user);
     }
