@@ -115,20 +115,54 @@ static translated* next_behind(translated& from, const std::uint8_t* op) {
     return true;
 }
 
+namespace {
+
+// A loop may wait for a value that nobody gives: where its fields are only shown, are closed, or take their
+// defaults behind the finish key. It has no end once a pass does what the one before has done, and its
+// condition looks at the same values.
+class shown_pass {
+  public:
+    shown_pass() : frame(scr), outer(std::exchange(scr->shown_in_pass, &shown)) {}
+    ~shown_pass() { frame->shown_in_pass = outer; }
+    shown_pass(const shown_pass&) = delete;
+    shown_pass& operator=(const shown_pass&) = delete;
+
+    bool waits_for_nobody(const formula& condition) {
+        if (shown.empty()) [[likely]]
+            return false;
+        for (const formula_step& step : condition.steps)
+            if (step.with.field != 0) shown.append(text_view(address_of(step.with), step.with.size));
+        const bool repeats = shown == before;
+        before = std::exchange(shown, {});
+        const bool may_be_asked = repeats && (frame->flags & frame_finishing);
+        if (may_be_asked) frame->flags &= ~frame_finishing;
+        return repeats && !may_be_asked;
+    }
+
+  private:
+    scr_frame* const frame;
+    std::string* const outer;
+    std::string shown, before;
+};
+
+}  // namespace
+
 static walk_stop while_loop(translated& loop) {
     const op_link body = get(loop.op, op_while_operands::body);
+    shown_pass pass;
     while (is_true(loop.condition, "Internal op table error for WHILE")) {
         serve_run_signals();
         const walk_stop result = proc_group(scr->routine, body, 0);
         const loop_step step = step_after(result);
         if (stops_loops(step)) return result;
-        if (step == loop_step::end || !count_on(loop)) break;
+        if (step == loop_step::end || !count_on(loop) || pass.waits_for_nobody(loop.condition)) break;
     }
     return walk_ended;
 }
 
 // REPEAT: CONTINUE runs the body again without a look at the condition.
 static walk_stop repeat_loop(const translated& loop) {
+    shown_pass pass;
     for (;;) {
         serve_run_signals();
         walk_stop result = proc_group(scr->routine, get(loop.op, op_repeat_operands::before), 0);
@@ -138,7 +172,7 @@ static walk_stop repeat_loop(const translated& loop) {
         }
         const loop_step step = step_after(result);
         if (stops_loops(step)) return result;
-        if (step == loop_step::end) return walk_ended;
+        if (step == loop_step::end || pass.waits_for_nobody(loop.condition)) return walk_ended;
     }
 }
 

@@ -243,6 +243,7 @@ struct scr_frame {
     std::int16_t line_after_entry = 0;     // for the row that is current when the user ends an entry
     std::vector<std::string> review_rows;  // what tells them apart, by line; empty where it isn't known
     std::string shown_row;                 // the same of the row shown last
+    std::string* shown_in_pass = nullptr;  // of a loop: the inputs, and whether somebody was asked
     int row = 0, column = 0;               // added to the routine's positions
     std::uint32_t drawn_before = 0;        // the last drawing before it began; see showing/record_fields.h
     std::uint32_t flags = 0;

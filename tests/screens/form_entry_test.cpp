@@ -477,24 +477,80 @@ TEST(form_entry, stores_the_lines_of_a_loop_that_are_in_sight) {
 }
 
 TEST(form_entry, finishes_the_lines_that_a_while_counts) {
-    const customers shop(0, R"(FIELD i PIC 9  part PIC 99 OCCURS 3
-        SCREEN main PRIMARY cust FORM-ENTRY ALLOW search entry DETAIL
-            ACCEPT code @ 2,10
-            SET i = 1
-            WHILE i <= 3 ACCEPT part[i] @ i + 3,10 SET i += 1 END-WHILE
-            ACCEPT town @ 8,10 HELP "Town?"
-            CONFIRM BEFORE SET credit = part[1] + part[2] + part[3] END-CONFIRM
+    for (const std::string form : {"", "FORM-ENTRY"}) {
+        const customers shop(0, R"(FIELD i PIC 9  part PIC 99 OCCURS 3
+            SCREEN main PRIMARY cust )" +
+                                    form + R"( ALLOW search entry correct DETAIL
+                ACCEPT code @ 2,10 HELP "Code?"
+                SET i = 1  SET credit = 0
+                WHILE i <= 3
+                    ACCEPT part[i] @ i + 3,10 HELP concat("Part ", str(i))
+                    SET credit += part[i]  SET i += 1
+                END-WHILE
+                ACCEPT town @ 8,10 HELP "Town?"
+                CONFIRM END-CONFIRM
+            END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Entry");
+        press(user, "e5\r10\r20\r30\r", "Town?");
+        press(user, "Ulm\r", "Confirm (Y/N)?");
+        if (!form.empty()) {
+            press(user, up + up, "Code?");
+            press(user, enter, "Part 1");
+            press(user, "50" + finish, "Confirm (Y/N)?");
+            press(user, up, "Town?");
+            press(user, enter, "Confirm (Y/N)?");
+        }
+        user.type(yes + cancel);
+        press(user, "c\r", "Part 1");
+        press(user, finish, "Part 2");
+        press(user, "21" + finish, "Part 3");
+        press(user, down, "Town?");
+        press(user, enter, "Confirm (Y/N)?");
+        user.type(yes + cancel);
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+        EXPECT_EQ(shop.stored(), form.empty() ? "  5 Ulm      61\n" : "  5 Ulm     101\n");
+    }
+}
+
+TEST(form_entry, arrows_lead_on_from_a_field_in_an_if_and_along_a_lists_line) {
+    const customers shop(1, R"(FIELD note PIC X
+        SCREEN main PRIMARY cust REVIEW OCCURS 3 ALLOW search correct DETAIL
+            ACCEPT code @ 3,3 HELP "Code?"
+            ACCEPT town @ 3,10 HELP "Town?"
+            IF code > 5 ACCEPT credit @ 3,30 HELP "Credit?" END-IF
+            ACCEPT note @ 3,40 HELP "Note?"
+            CONFIRM END-CONFIRM
         END-SCREEN)");
     terminal user = shop.start();
-    press(user, "", "Entry");
-    press(user, "e5\r10\r20\r30\r", "Town?");
-    press(user, "Ulm\r", "Confirm (Y/N)?");
-    user.type(up + up + enter + "50" + finish);
-    press(user, "", "Town?");
-    press(user, enter, "Confirm (Y/N)?");
-    user.type(yes + cancel + cancel);
-    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
-    EXPECT_EQ(shop.stored(), "  5 Ulm     100\n");
+    press(user, "", "Correct");
+    press(user, "c", "Code?");
+    for (const std::string& key : {down, right}) {
+        press(user, key, "Town?");
+        press(user, enter, "Credit?");
+        press(user, key, "Note?");
+        press(user, key, "Code?");
+    }
+    press(user, up, "Note?");
+    user.type(cancel + cancel);
+}
+
+// A record is shown without anybody who could give what its loop waits for.
+TEST(form_entry, shows_the_field_of_a_loop_that_waits_for_its_value_and_asks_for_that_behind_the_finish_key) {
+    const customers shop(1, R"(FIELD wanted PIC X  i PIC 9
+        SCREEN main PRIMARY cust ALLOW search entry correct DETAIL
+            ACCEPT code @ 2,10 HELP "Code?"
+            SET wanted = " "
+            WHILE wanted = " " ACCEPT wanted @ 3,10 OPTIONAL HELP "Wanted?" SET i = 1 END-WHILE
+            REPEAT ACCEPT wanted @ 3,10 OPTIONAL UNTIL wanted <> " " END-REPEAT
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Correct");
+    for (const std::string& start : {std::string("e5"), std::string("c")}) {
+        press(user, start + finish, start == "c" ? "Confirm (Y/N)?" : "Wanted?");
+        user.type(cancel + "y\r" + cancel);
+    }
 }
 
 TEST(form_entry, keeps_what_was_typed_behind_a_loop_that_is_finished) {

@@ -73,6 +73,7 @@ struct first_in_rank {
 // `direction` is 1 for right and down, -1 for left and up, which mirrors the screen. With nothing ahead, the
 // cursor goes round to the other end.
 static op_link move(op_link list, op_link current, int kind, int direction, bool vertical) {
+    constexpr double round_the_line = 1000;  // more columns than any window has
     if (current == 0 || (kind != op_accept && kind != op_option)) return current;
     const item from = kind == op_option ? option_item(current) : field_item(get_acc(current, false));
     const first_in_rank::rank here{from.row * direction, from.column * direction};
@@ -84,7 +85,9 @@ static op_link move(op_link list, op_link current, int kind, int direction, bool
             continue;
         }
         first_in_rank& side = place.first > here.first ? ahead : round;
-        const double distance = std::fabs(candidate.column - from.column);
+        double distance = std::fabs(candidate.column - from.column);
+        // Of fields that all stand side by side, as on a list's line, it goes to the next one.
+        if (place.first == here.first && place.second < here.second) distance = round_the_line - distance;
         // Options are only reached from their own column, and a field of their row goes before them.
         if (!candidate.is_option || (distance == 0 && place.first < side.best.first))
             side.offer(candidate, {place.first, distance});

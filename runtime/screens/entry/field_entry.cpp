@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "curses/curses.h"
+#include "lib/text.h"
 #include "lib/values/value_stack.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
@@ -30,6 +31,8 @@ using maybe_stop = std::optional<walk_stop>;  // none: the turn goes on
 
 constexpr int closed = rec::suppress | rec::read_only;
 constexpr int button_pending = di_pending_clicked | di_pending_hot_key;
+
+std::uint32_t inputs_asked = 0;
 
 struct entry_walk {
     const op_link routine;
@@ -58,6 +61,8 @@ struct entry_walk {
     walk_stop onwards() const { return walk_stop(behind_input(input.operation)); }
     walk_stop error_block() const { return walk_stop(table_get(input.operation, op_record::next)); }
     bool is_on_form() const { return progress && is_form(routine) && mode == free_movement; }
+    // The fields of a loop, whose statements go on behind each line; or of VALIDATIONS and the like.
+    bool is_in_group() const { return !progress || progress->pass != 0; }
     // In a loop of a form, where the user finds again what he has entered there.
     bool keeps_line() const {
         return progress && is_form(routine) && mode != free_movement && progress->holds_users_line(input);
@@ -173,17 +178,22 @@ walk_stop entry_walk::finish_from(walk_stop from) const {
     return stop;
 }
 
-// After the finish key, the fields that need no input take their defaults.
+// After the finish key, the fields that need no input take their defaults, or keep what they hold.
 maybe_stop entry_walk::finish_field() {
+    const bool passes_line = (scr->flags & frame_finishing) || finish_key_pending() ||
+                             (progress && progress->passes_lines && re_enter == 0);
+    if (mode == free_movement && is_in_group() && passes_line) {
+        show_passed(input, progress);
+        return onwards();
+    }
+    if (!(scr->flags & frame_finishing)) return std::nullopt;
+    if (mode == free_movement) return after_finish_key();  // of a form, behind a loop
     const bool keeps = keeps_line();
-    if (!(scr->flags & frame_finishing) || !(keeps || input.has(rec::optional | closed))) return std::nullopt;
-    // Behind a loop, a form has what was typed there before.
-    const bool is_typed = is_on_form() && progress->is_new_record && !progress->follows_default(input);
+    if (!keeps && !input.has(rec::optional | closed)) return std::nullopt;
     const bool has_error_block = error_block_end(input.operation) != 0;
-    const check_result checked =
-        keeps || is_typed ? valid_as_stored(input, has_error_block) : store_default(input);
+    const check_result checked = keeps ? valid_as_stored(input, has_error_block) : store_default(input);
     if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
-    show_field(input, true);
+    show_passed(input, nullptr);
     leave_field(false);
     if (checked == check_overruled) return finish_from(error_block());
     walk_stop stop = run(input.get(rec::validations));
@@ -200,6 +210,7 @@ void entry_walk::show_for_input() {
     if (is_form(routine) && std::exchange(whens_stale, false)) refresh_whens(routine);
     going_back = false;
     scr->flags &= ~frame_finishing;
+    if (scr->shown_in_pass) *scr->shown_in_pass += text_format("asked %u\n", ++inputs_asked);
     field_before = std::exchange(scr->field, input.operation);
     if (mode != free_movement && re_enter >= 0)
         show_field_ex(input, false, 0, value_triggered_default, true);
@@ -224,7 +235,8 @@ bool entry_walk::takes_new_value(input_end end) const {
 std::optional<input_end> entry_walk::take_unchanged(input_end end) const {
     const int key = end.key;
     const bool finishes = mode != free_movement && key == di_key_finish;
-    const bool is_chosen = re_enter == re_enter_optional && (chosen_for == input.operation || finishes);
+    const bool leads_on = finishes || (keeps_line() && (key == di_key_down || key == di_key_right));
+    const bool is_chosen = re_enter == re_enter_optional && (chosen_for == input.operation || leads_on);
     if (end.how != accept_by_key && end.how != accept_unchanged) return end;
     if (!is_chosen && !takes_new_value(end)) return end;
     if (mode != free_movement && goes_back(key)) return end;
@@ -324,6 +336,10 @@ walk_stop entry_walk::after_enter(bool stored) {
     }
     if (trigger_refuses_value()) return again();
     if (progress) progress->went_on[input.operation] = onwards();
+    if (mode == free_movement && is_in_group() && finish_key_pending()) {
+        have_pending_key = 0;
+        return after_finish_key();  // it leads to the next line
+    }
     return onwards();
 }
 
@@ -338,25 +354,24 @@ walk_stop entry_walk::after_finish_key() {
         release_button(di_ok_button_key);
         scr->flags |= frame_ok;
     }
-    if (mode != free_movement) {
+    if (mode != free_movement || is_in_group()) {
         scr->flags |= frame_finishing;
-        return again();
+        return mode == free_movement ? onwards() : again();
     }
     // The user may just have opened or closed by a WHEN or IF what he passes over. A form passes its fields
     // before the CONFIRM.
-    const bool passes_later = is_form(routine) && (!progress || progress->pass == 0);
     const auto pass = [&] {
         walk_stop at = onwards();
         for (; at && at.code() != op_confirm; at = walk_stop(next_on_way(at.operation()))) {
-            if (progress && !passes_later) progress->leap_over(at.operation());
+            if (!is_form(routine)) progress->leap_over(at.operation());
             if (is_input_operation(at.code())) show_passed(get_acc(at.operation(), true), progress);
         }
         return at;
     };
-    if (progress && !passes_later)
-        progress->run(onwards().operation(), pass);
-    else
+    if (is_form(routine))
         pass();
+    else
+        progress->run(onwards().operation(), pass);
     for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
         if (table_get(operation, op_record::code) == op_confirm) return walk_stop(operation);
     return walk_ended;
@@ -419,7 +434,8 @@ walk_stop entry_walk::act_on_key(int key) {
         case di_key_right:
             if (moves_by_place())
                 return walk_stop(arrow_target(key, statements(), input.operation, op_accept));
-            return key == di_key_up || key == di_key_left ? backwards() : again();
+            if (key == di_key_up || key == di_key_left) return backwards();
+            return mode == free_movement ? onwards() : again();
         case di_key_back_tab: return backwards();
         case di_key_mouse_moved: by_mouse = true; [[fallthrough]];
         case di_key_mouse_select: return after_mouse();
@@ -492,7 +508,15 @@ walk_stop entry_walk::enter_field() {
     return act_on(end);
 }
 
+void note_passed(const accept_desc& input) {
+    if (!scr->shown_in_pass) return;
+    const checked_value value = stored_value(input);
+    *scr->shown_in_pass +=
+        text_format("%g,%g %.17g%s\n", input.row, input.column, value.number, value.text.c_str());
+}
+
 void show_passed(const accept_desc& input, step_progress* progress) {
+    note_passed(input);
     const bool is_cleared = !input.has(rec::no_clear) && !when(input.get(rec::when));
     if (progress && is_cleared) progress->pass_closed(input);
     show_field(input, true);

@@ -37,6 +37,8 @@ walk_stop proc_behind(op_link left, op_link from);
 // A copy can't keep a value that must be new.
 bool must_be_new(const accept_desc& input);
 
+// Tells the loop around it that nobody is asked for this input now.
+void note_passed(const accept_desc& input);
 // Shows a field that the user passes by, perhaps as it is closed by now.
 void show_passed(const accept_desc& input, step_progress* progress);
 

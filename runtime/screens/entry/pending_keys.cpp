@@ -23,6 +23,10 @@ int movement_key(int pending) {
     return 0;
 }
 
+bool finish_key_pending() {
+    return (have_pending_key & pending_finish) != 0;
+}
+
 static std::int16_t pending_form(int key) {
     for (const auto& movement : movements)
         if (movement.key == key) return movement.pending;

@@ -15,5 +15,7 @@ inline bool is_hot_key(int key) {
 // The key that a pending arrow or back-tab stands for; 0 for all else.
 int movement_key(int pending);
 
+bool finish_key_pending();
+
 // Leaves the key that ended a changed field pending. A key that can't wait ends the input.
 input_end exit_key_pending(int key);

@@ -75,6 +75,7 @@ struct step_progress {
     op_link runs_from = 0;       // the statements of the DETAIL that run; else 0
     int pass = 0, passes = 0;    // of their loops: that in which the user is, else 0; so far in this run
     bool is_going_back = false;  // out of a loop
+    bool passes_lines = false;   // of loops that the user has jumped over in a correction
 
     field_values& values_of(const accept_desc& input);  // noted when they aren't known yet
     void forget_changed();                              // what the program has changed since begins anew

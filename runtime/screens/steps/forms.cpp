@@ -162,6 +162,7 @@ static walk_stop run_once(op_link from, step_progress& progress, const kept_valu
 
 walk_stop pass_rest_of_form(op_link routine, step_progress& progress) {
     const kept_values kept(progress);
+    const scoped_value unasked(progress.passes_lines, !progress.is_new_record);
     op_link from = table_get(routine, screen_rec::s_detail);
     progress.leave(0);
     for (;;) {

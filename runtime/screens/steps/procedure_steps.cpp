@@ -67,9 +67,10 @@ static walk_stop enter_or_show(op_link routine, op_link first, walk_stop stop, i
             proc_entry(routine, stop, mode_flags & mode_rec::entry ? new_entry : free_movement, start);
         return progress && next == backed_out && stays_in_entry(scr->routine) ? walk_stop(scr->field) : next;
     }
-    const op_link input = stop.operation();
-    show_field(get_acc(input, true), true);
-    return walk_stop(behind_input(input));
+    const accept_desc input = get_acc(stop.operation(), true);
+    show_field(input, true);
+    note_passed(input);
+    return walk_stop(behind_input(input.operation));
 }
 
 // Procedures and menus enter their fields in whatever mode they run, so they do in their loops, too.
@@ -87,14 +88,21 @@ static step_progress* progress_in_loop() {
 }
 
 walk_stop take_user_steps(op_link routine, op_link first, walk_stop stop, int mode_flags) {
+    const auto comes_to_input = [&] {
+        if (stop.at_operation()) reset_cbuf();
+        return is_input_operation(stop.code()) && stop.operation() >= first;
+    };
+    if (!comes_to_input()) return stop;
     step_progress* const progress = progress_in_loop();
     int outside = 0;
     const scoped_value pass(progress ? progress->pass : outside, progress ? ++progress->passes : 0);
-    while (stop.at_operation()) {
-        reset_cbuf();
-        if (!is_input_operation(stop.code()) || stop.operation() < first) return stop;
-        if (mode_flags == 0) mode_flags = flags_of_current_mode(routine);
+    if (mode_flags == 0) mode_flags = flags_of_current_mode(routine);
+    // In a correction the finish key leads from one line of a loop to the next.
+    const std::uint32_t finished_line = mode_flags & mode_rec::entry ? 0U : +frame_finishing;
+    scr->flags &= ~finished_line;
+    do {
         stop = resume(enter_or_show(routine, first, stop, mode_flags, progress));
-    }
+    } while (comes_to_input());
+    scr->flags &= ~finished_line;
     return stop;
 }
