@@ -113,6 +113,35 @@ TEST(workstation, ok_and_cancel_take_the_place_of_the_mode_bar_and_of_the_questi
     EXPECT_EQ(shop.stored(), " 10 Ulm       5\n 15 new       3\n");
 }
 
+TEST(workstation, what_was_typed_stays_whatever_button_or_key_ends_the_field) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust ALLOW find entry DETAIL
+            ACCEPT code @ 2,10  ACCEPT town @ 3,10 DEFAULT "none"  ACCEPT credit @ 4,10 DEFAULT 77
+            OPTION "Look" @ 9,10 HOT-KEY 2 SET credit = credit END-OPTION
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    expect_dialogue(shop, {{"10 town10 5 Look >Find Entry", "click Entry"},
+                           {">_ _ _ Look OK Cancel", "=15"},
+                           {"15 >none _ Look OK Cancel", "=Ulm click Look"},
+                           {"15 >Ulm _ Look OK Cancel", "enter"},
+                           {"15 Ulm >77 Look OK Cancel", "=3 click Look"},
+                           {"15 Ulm >3 Look OK Cancel", "F2"},
+                           {"15 Ulm >3 Look OK Cancel", "enter"},
+                           {"15 Ulm 3 Look >OK Cancel", "up"},
+                           {"15 Ulm >3 Look OK Cancel", "click OK"},
+                           // Where a default takes the place of what stands there, OK isn't meant for it.
+                           {">_ _ _ Look OK Cancel", "=16"},
+                           {"16 >none _ Look OK Cancel", "=Bonn"},
+                           {"16 Bonn >77 Look OK Cancel", "=4 up"},
+                           {"16 >none 4 Look OK Cancel", "=Bern click OK"},
+                           {"16 Bern 77 Look >OK Cancel", "up"},
+                           {"16 Bern >77 Look OK Cancel", "=5"},
+                           {"16 Bern 5 Look >OK Cancel", "enter"},
+                           {">_ _ _ Look OK Cancel", "click Cancel"},
+                           {"16 Bern 5 Look Find >Entry", "cancel"}});
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 Ulm       3\n 16 Bern      5\n");
+}
+
 TEST(workstation, a_button_leads_to_another_record_or_only_looks_at_some) {
     const customers shop(4, R"(
         SCREEN main PRIMARY cust FORM-ENTRY ALLOW search remove DETAIL

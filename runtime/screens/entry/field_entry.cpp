@@ -20,6 +20,7 @@
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/lists/find.h"
 #include "runtime/screens/screen_state.h"
+#include "runtime/screens/showing/record_fields.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/forms.h"
 #include "runtime/screens/steps/step_record.h"
@@ -108,6 +109,11 @@ static bool goes_back(int key) {
     return key == di_key_up || key == di_key_left || key == di_key_back_tab;
 }
 
+static bool finishes(int key) {
+    return key == di_key_finish || key == di_key_close ||
+           (key == di_key_field_clicked && x_field_id == di_ok_button_key);
+}
+
 static bool is_empty(const checked_value& value) {
     return value.compares(cmp_equal, {.numeric = value.numeric});
 }
@@ -178,6 +184,11 @@ walk_stop entry_walk::finish_from(walk_stop from) const {
     return stop;
 }
 
+static std::string seen_text(const accept_desc& input) {
+    di_field* const field = field_in_sight(input);
+    return field ? std::string(strip_trail(text_in_sight(*field))) : std::string();
+}
+
 // After the finish key, the fields that need no input take their defaults, or keep what they hold.
 maybe_stop entry_walk::finish_field() {
     const bool passes_line = (scr->flags & frame_finishing) || finish_key_pending() ||
@@ -191,9 +202,12 @@ maybe_stop entry_walk::finish_field() {
     const bool keeps = keeps_line();
     if (!keeps && !input.has(rec::optional | closed)) return std::nullopt;
     const bool has_error_block = error_block_end(input.operation) != 0;
+    const std::string seen = seen_text(input);
     const check_result checked = keeps ? valid_as_stored(input, has_error_block) : store_default(input);
     if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
     show_passed(input, nullptr);
+    // OK has meant what stood there: it is asked for again.
+    if (!seen.empty() && seen != seen_text(input)) scr->flags &= ~frame_ok;
     leave_field(false);
     if (checked == check_overruled) return finish_from(error_block());
     walk_stop stop = run(input.get(rec::validations));
@@ -234,8 +248,8 @@ bool entry_walk::takes_new_value(input_end end) const {
 // too. None when it is refused.
 std::optional<input_end> entry_walk::take_unchanged(input_end end) const {
     const int key = end.key;
-    const bool finishes = mode != free_movement && key == di_key_finish;
-    const bool leads_on = finishes || (keeps_line() && (key == di_key_down || key == di_key_right));
+    const bool leads_on = (mode != free_movement && finishes(key)) ||
+                          (keeps_line() && (key == di_key_down || key == di_key_right));
     const bool is_chosen = re_enter == re_enter_optional && (chosen_for == input.operation || leads_on);
     if (end.how != accept_by_key && end.how != accept_unchanged) return end;
     if (!is_chosen && !takes_new_value(end)) return end;
@@ -318,6 +332,7 @@ walk_stop entry_walk::after_enter(bool stored) {
         note_move_in_list(*primary);
     whens_stale = true;
     ++inputs_taken;
+    scr->flags &= ~frame_ok;  // pressed before he was asked for this
     if (!input.has(closed)) note_change();
     leave_field(stored);
     if (const op_link validations = input.get(rec::validations)) {
@@ -393,7 +408,9 @@ walk_stop entry_walk::after_mouse() {
 // A button that was pressed in the field before this one leads back there.
 walk_stop entry_walk::after_button(int hot_key, int pending_kind) const {
     if (const walk_stop stop = do_screen_button(hot_key, false)) return stop;
-    return pending_before == pending_kind && field_before != 0 ? walk_stop(field_before) : again();
+    if (pending_before != pending_kind || field_before == 0) return again();
+    re_enter = re_enter_optional;  // with what was typed there
+    return walk_stop(field_before);
 }
 
 walk_stop entry_walk::act_on_key(int key) {

@@ -4,6 +4,7 @@
 #include "runtime/screens/entry/cursor_movement.h"
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/screen_state.h"
 
 constexpr std::int16_t pending_finish = 0x1, pending_ok = 0x2;
 constexpr std::int16_t left_to_on_clause = -0x8000;  // the field is entered again, to get this key
@@ -49,8 +50,9 @@ input_end exit_key_pending(int key) {
 }
 
 static walk_stop button_or_field(int key) {
-    const walk_stop stop = do_screen_button(key, false);
-    return stop ? stop : walk_stop(scr->field);
+    if (const walk_stop stop = do_screen_button(key, false)) return stop;
+    re_enter = re_enter_optional;  // with what was typed there
+    return walk_stop(scr->field);
 }
 
 static walk_stop target_of_pending_key(const accept_desc& input, bool& redisplay) {
