@@ -239,6 +239,8 @@ static bool sends_back(op_link statement) {
             case op_set_array:
             case op_display:
             case op_clear:
+            case op_refresh:
+            case op_marker:
             case op_message:
             case op_acknowledge: break;
             default: return false;
@@ -247,8 +249,11 @@ static bool sends_back(op_link statement) {
     return false;
 }
 
+static bool caller_sends_back = false;  // behind the routine that runs, which only tells why
+
 static void message_statement(const std::uint8_t* op) {
-    const scoped_value expected(message_is_expected, !sends_back(get(op, op_record::next)));
+    const bool refuses = caller_sends_back || sends_back(get(op, op_record::next));
+    const scoped_value expected(message_is_expected, !refuses);
     user_message(get(op, op_message_operands::items), get(op, op_message_operands::flags));
 }
 
@@ -262,7 +267,7 @@ static void message_statement(const std::uint8_t* op) {
 }
 
 static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
-    if (sends_back(get(op, op_record::next))) di_drop_typed_ahead();
+    if (caller_sends_back || sends_back(get(op, op_record::next))) di_drop_typed_ahead();
     const int last = acknowledge(static_cast<op_link>(op - head));
     return last ? table_at(static_cast<op_link>(last)) : op;
 }
@@ -297,6 +302,7 @@ bool call_routine(const std::uint8_t* op, bool with_parameters) {
     // What the user has cancelled before isn't this routine's. Others may ask for it.
     if (flags & do_flags::sub_screen) escape = 0;
     const op_link routine = get(op, op_do_operands::routine);
+    const scoped_value refuses(caller_sends_back, sends_back(get(op, op_record::next)));
     if ((flags & do_flags::same) && running_step)
         run_page(op, routine, how);
     else

@@ -169,9 +169,11 @@ TEST(field_entry, drops_what_was_typed_ahead_behind_a_refused_value) {
             ACCEPT town @ 3,10 DEFAULT "Ulm" ALLOW "Ulm" "Rome" HELP "Town?"
                 VALIDATIONS IF town = "Rome" MESSAGE "Far away" END-IF END-VALIDATIONS
             ACCEPT credit @ 4,10 HELP "Credit?"
-                VALIDATIONS IF credit > 900 MESSAGE "Too much" SET credit = 900 RE-ENTER END-IF END-VALIDATIONS
+                VALIDATIONS IF credit > 900 MESSAGE "Too much" SET credit = 900 RE-ENTER END-IF
+                    IF credit > 800 DO refuse PARAMETERS "Nearly too much" RE-ENTER END-IF END-VALIDATIONS
             CONFIRM BEFORE IF credit = 13 MESSAGE "Unlucky" RE-ENTER credit END-IF END-CONFIRM
-        END-SCREEN)");
+        END-SCREEN
+        PROCEDURE refuse PARAMETERS why PIC X(20) MESSAGE why END-PROCEDURE)");
     terminal user = shop.start();
     press(user, "", "Code?");
     const std::string next_record = "\r\r\ry\r70\r\r7\ry\r";
@@ -181,6 +183,7 @@ TEST(field_entry, drops_what_was_typed_ahead_behind_a_refused_value) {
         {"x\r", "Value must be numeric", "Code?", "1\r\r5\ry\r"},
         {"2\rBonn\r", "Allowed: 'Ulm', 'Rome'", "Town?", "\r5\ry\r"},
         {"3\r\r901\r", "Too much", "Credit?", "5\ry\r"},
+        {"9\r\r801\r\r5\ry\r", "Nearly too much", "Credit?", "5\ry\r"},
         {"4\r\r13\r", "Unlucky", "Credit?", "5\ry\r"},
         {"5\r\r5\rx\r", "Enter 'Y' or 'N' only", "Confirm (Y/N)?", "y\r"},
         {"10\r\r5\ry\r", "Can't insert", "Code?", "6\r\r5\ry\r"},
@@ -200,7 +203,7 @@ TEST(field_entry, drops_what_was_typed_ahead_behind_a_refused_value) {
     leave(user);
     EXPECT_EQ(shop.stored(),
               "  1 Ulm       5\n  2 Ulm       5\n  3 Ulm       5\n  4 Ulm       5\n  5 Ulm       5\n"
-              "  6 Ulm       5\n  7 Rome      5\n  8 Rome      5\n 10 town10    5\n");
+              "  6 Ulm       5\n  7 Rome      5\n  8 Rome      5\n  9 Ulm       5\n 10 town10    5\n");
 }
 
 TEST(field_entry, runs_the_statements_of_its_clauses) {
