@@ -134,12 +134,32 @@ TEST(workstation, what_was_typed_stays_whatever_button_or_key_ends_the_field) {
                            {"16 >none _ Look OK Cancel", "=Bonn"},
                            {"16 Bonn >77 Look OK Cancel", "=4 up"},
                            {"16 >none 4 Look OK Cancel", "=Bern click OK"},
-                           {"16 Bern 77 Look >OK Cancel", "up"},
                            {"16 Bern >77 Look OK Cancel", "=5"},
                            {"16 Bern 5 Look >OK Cancel", "enter"},
                            {">_ _ _ Look OK Cancel", "click Cancel"},
                            {"16 Bern 5 Look Find >Entry", "cancel"}});
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 Ulm       3\n 16 Bern      5\n");
+}
+
+TEST(workstation, buttons_in_a_loops_last_line_leave_the_user_there_and_ok_stores_what_he_has_seen) {
+    const customers shop(1, R"(
+        FIELD n PIC 9  part PIC 9 OCCURS 2
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW find entry DETAIL
+            ACCEPT code @ 2,10
+            FOR n = 1 TO 2 ACCEPT part[n] @ n + 2,10 OPTIONAL END-FOR
+            ACCEPT credit @ 5,10 WHEN code > 20 SHOW-VALUE DEFAULT 77
+            OPTION "Look" @ 9,10 SET credit = credit END-OPTION
+            CONFIRM BEFORE SET town = str(part[1] * 10 + part[2]) END-CONFIRM
+        END-SCREEN)");
+    expect_dialogue(shop, {{"10 0 0 (5) Look >Find Entry", "click Entry"},
+                           {">0 0 0 (0) Look OK Cancel", "=30"},
+                           {"30 >0 0 0 Look OK Cancel", "=1"},
+                           {"30 1 >0 0 Look OK Cancel", "=2 click Look"},
+                           {"30 1 >2 0 Look OK Cancel", "click OK"},
+                           {"30 1 2 >77 Look OK Cancel", "click OK"},
+                           {">0 1 2 (0) Look OK Cancel", "click Cancel"},
+                           {"30 1 2 77 Look Find >Entry", "cancel"}});
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 12       77\n");
 }
 
 TEST(workstation, a_button_leads_to_another_record_or_only_looks_at_some) {

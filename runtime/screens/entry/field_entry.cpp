@@ -86,7 +86,7 @@ struct entry_walk {
     maybe_stop pass_over();
     bool trigger_refuses_value() const;
     walk_stop finish_from(walk_stop from) const;
-    maybe_stop finish_field();
+    maybe_stop finish_field(const seen_text& in_sight);
     walk_stop enter_field();
     void show_for_input();
     bool takes_new_value(input_end end) const;
@@ -95,6 +95,7 @@ struct entry_walk {
     bool may_leave(input_end end) const;
     bool give_own_help();
     walk_stop after_enter(bool stored);
+    walk_stop end_in_line();
     walk_stop backwards();
     walk_stop after_finish_key();
     walk_stop after_mouse();
@@ -184,13 +185,8 @@ walk_stop entry_walk::finish_from(walk_stop from) const {
     return stop;
 }
 
-static std::string seen_text(const accept_desc& input) {
-    di_field* const field = field_in_sight(input);
-    return field ? std::string(strip_trail(text_in_sight(*field))) : std::string();
-}
-
 // After the finish key, the fields that need no input take their defaults, or keep what they hold.
-maybe_stop entry_walk::finish_field() {
+maybe_stop entry_walk::finish_field(const seen_text& in_sight) {
     const bool passes_line = (scr->flags & frame_finishing) || finish_key_pending() ||
                              (progress && progress->passes_lines && re_enter == 0);
     if (mode == free_movement && is_in_group() && passes_line) {
@@ -198,16 +194,19 @@ maybe_stop entry_walk::finish_field() {
         return onwards();
     }
     if (!(scr->flags & frame_finishing)) return std::nullopt;
-    if (mode == free_movement) return after_finish_key();  // of a form, behind a loop
+    if (mode == free_movement) {  // of a form, behind a loop
+        const walk_stop stop = after_finish_key();
+        show_field(input, true);
+        in_sight.ask_again_if_replaced();
+        return stop;
+    }
     const bool keeps = keeps_line();
     if (!keeps && !input.has(rec::optional | closed)) return std::nullopt;
     const bool has_error_block = error_block_end(input.operation) != 0;
-    const std::string seen = seen_text(input);
     const check_result checked = keeps ? valid_as_stored(input, has_error_block) : store_default(input);
     if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
     show_passed(input, nullptr);
-    // OK has meant what stood there: it is asked for again.
-    if (!seen.empty() && seen != seen_text(input)) scr->flags &= ~frame_ok;
+    in_sight.ask_again_if_replaced();
     leave_field(false);
     if (checked == check_overruled) return finish_from(error_block());
     walk_stop stop = run(input.get(rec::validations));
@@ -351,11 +350,22 @@ walk_stop entry_walk::after_enter(bool stored) {
     }
     if (trigger_refuses_value()) return again();
     if (progress) progress->went_on[input.operation] = onwards();
-    if (mode == free_movement && is_in_group() && finish_key_pending()) {
-        have_pending_key = 0;
-        return after_finish_key();  // it leads to the next line
+    return is_in_group() ? end_in_line() : onwards();
+}
+
+// Behind a loop's last line there is no such field any more, to which the key that has ended it could lead
+// back.
+walk_stop entry_walk::end_in_line() {
+    if (have_pending_key & button_pending) {
+        const bool clicked = std::exchange(have_pending_key, 0) & di_pending_clicked;
+        const int hot_key = clicked ? 0 : static_cast<std::int16_t>(pending_hot_key);
+        if (const walk_stop stop = do_screen_button(hot_key, false)) return stop;
+        re_enter = re_enter_optional;  // with what was typed there
+        return again();
     }
-    return onwards();
+    if (mode != free_movement || !finish_key_pending()) return onwards();
+    have_pending_key = 0;
+    return after_finish_key();  // it leads to the next line
 }
 
 walk_stop entry_walk::backwards() {
@@ -492,15 +502,17 @@ walk_stop entry_walk::turn(op_link operation) {
 }
 
 walk_stop entry_walk::enter_field() {
+    const seen_text in_sight(input);
     if (const walk_stop stop = run_before()) {
         stop_finishing();
         return stop;
     }
-    if (const maybe_stop stop = finish_field()) return *stop;
+    if (const maybe_stop stop = finish_field(in_sight)) return *stop;
 
     const bool keeps = keeps_value == input.operation && !(scr->flags & frame_finishing);
     if (re_enter == 0 && (keeps || keeps_line())) re_enter = re_enter_optional;
     show_for_input();
+    if (finish_key_pending()) in_sight.ask_again_if_replaced();
     is_refused = re_enter == re_enter_mandatory || refused_for == input.operation;
     refused_for = 0;
     if (!is_refused) {
@@ -544,6 +556,19 @@ seen_value::seen_value(const accept_desc& input)
 
 void seen_value::renew() const {
     if (input_storage(field) == storage && stored_value(field) != value) show_field(field, true);
+}
+
+static std::string text_now(const accept_desc& input) {
+    di_field* const field = field_in_sight(input);
+    return field ? std::string(strip_trail(text_in_sight(*field))) : std::string();
+}
+
+seen_text::seen_text(const accept_desc& input) : field(input), text(text_now(input)) {}
+
+void seen_text::ask_again_if_replaced() const {
+    if (!(scr->flags & frame_has_buttons) || text.empty() || text == text_now(field)) return;
+    scr->flags &= ~frame_ok;
+    if (finish_key_pending()) have_pending_key = 0;
 }
 
 walk_stop proc_behind(op_link left, op_link from) {

@@ -30,6 +30,18 @@ class seen_value {
     const std::uint8_t* storage;  // its subscript may have changed, too
     checked_value value;
 };
+
+// OK means what stands there. Where a default takes its place then, the button is asked for again.
+class seen_text {
+  public:
+    explicit seen_text(const accept_desc& input);  // which must outlive it
+    void ask_again_if_replaced() const;
+
+  private:
+    const accept_desc& field;
+    const std::string text;
+};
+
 // Runs the statements from there on; those of ON ERROR belong to the input operation that the user has
 // `left`.
 walk_stop proc_behind(op_link left, op_link from);

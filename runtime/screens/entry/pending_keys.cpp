@@ -25,7 +25,7 @@ int movement_key(int pending) {
 }
 
 bool finish_key_pending() {
-    return (have_pending_key & pending_finish) != 0;
+    return (have_pending_key & di_pending_close) != 0;
 }
 
 static std::int16_t pending_form(int key) {

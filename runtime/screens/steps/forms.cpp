@@ -125,11 +125,13 @@ static walk_stop pass_field(op_link routine, const accept_desc& input, step_prog
         show_passed(input, &progress);
         return walk_ended;
     }
+    const seen_text in_sight(input);
     progress.begin_turn(input);
     if (progress.follows_default(input)) run_before_accept(routine, input, progress);
     const bool has_error_block = error_block_end(input.operation) != 0;
     const check_result checked_as = closed ? check_passed : valid_as_stored(input, has_error_block);
     show_field(input, true);
+    in_sight.ask_again_if_replaced();
     const walk_stop itself(input.operation);
     if (checked_as == check_refused) return itself;
     progress.leave(input.operation);
