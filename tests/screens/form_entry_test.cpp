@@ -436,6 +436,8 @@ TEST(form_entry, stores_the_lines_of_a_loop_that_are_in_sight) {
          "7 11 2 12 3 13 12"},
         {"a form's lines behind Up in the loop", "FORM-ENTRY",
          order + up + "\r\r" + up + up + "2\r" + finish + yes, "1 11 2 12 0 0 3"},
+        {"a form's total behind Up out of the loop", "FORM-ENTRY",
+         order + up + "\r7\r" + up + up + finish + yes, "7 11 2 12 3 13 12"},
         {"a second record", "FORM-ENTRY", order + yes + "6\r2\r4\r14\r\r" + yes, "4 14 0 0 0 0 4"},
         {"a correction's lines, each left with F4", "",
          order + yes + cancel + "c\r\r7\r21\r8" + finish + finish + yes, "7 21 8 12 3 13 18"},

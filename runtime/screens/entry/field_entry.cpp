@@ -393,10 +393,12 @@ walk_stop entry_walk::after_finish_key() {
         }
         return at;
     };
-    if (is_form(routine))
+    if (is_form(routine)) {
         pass();
-    else
+        scr->flags |= frame_finishing;  // also in the loops on the way
+    } else {
         progress->run(onwards().operation(), pass);
+    }
     for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
         if (table_get(operation, op_record::code) == op_confirm) return walk_stop(operation);
     return walk_ended;

@@ -240,7 +240,10 @@ void step_progress::reach(op_link stop, op_link last_ahead) {
 void step_progress::note_end(op_link from, walk_stop end) {
     const bool leads_back = end == backed_out || re_enter != 0 || sub_screen != 0 ||
                             (end.at_operation() && end.operation() < from);
-    if (!leads_back) went_on[from] = end;
+    if (leads_back)
+        went_on.erase(from);  // a loop's lines may count another way by now
+    else
+        went_on[from] = end;
 }
 
 bool step_progress::follows_default(const accept_desc& input) {
