@@ -789,6 +789,22 @@ TEST(form_entry, shows_at_each_question_what_statements_have_set_in_a_closed_fie
     user.type(cancel + cancel);
 }
 
+TEST(form_entry, shows_at_a_procedures_question_what_a_field_holds_that_was_closed_when_it_was_passed) {
+    const customers shop(0, R"(
+        PROCEDURE main
+            SET credit = 77
+            ACCEPT code @ 2,10 HELP "Code?"
+            ACCEPT credit @ 3,10 WHEN town = "VIP"
+            ACCEPT town @ 4,10 HELP "Town?"
+            CONFIRM END-CONFIRM
+        END-PROCEDURE)");
+    terminal user = shop.start();
+    press(user, "5\r", "Town?");
+    press(user, "VIP\r", "Confirm (Y/N)?");
+    EXPECT_EQ(user.text(2, 9, 3), " 77") << user.screen();
+    user.type("n\r");
+}
+
 TEST(form_entry, shows_at_the_question_what_has_become_of_a_value_that_a_page_returned) {
     const std::string page = R"(
         SCREEN rates EXPORT PARAMETERS found PIC 999 RETURNING given PIC 999 BEFORE SET given = found DETAIL

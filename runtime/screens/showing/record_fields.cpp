@@ -198,14 +198,20 @@ void show_changed_fields() {
     if (!changed.empty()) refresh_window();
 }
 
+// A procedure draws no records, from which it could be told when it was. What it has found closed in an IF
+// may be from another time.
+static bool is_from_this_time(const closed_inputs::closed_input& closed) {
+    if (is_kind(scr->routine, screen_rec::screen)) return closed.drawn_for > scr->drawn_before;
+    return !closed.shown.input.has(accept_rec::conditional);
+}
+
 void show_opened_fields() {
     std::vector<accept_desc> opened;
     for (const auto& [operation, closed] : closed_here()) {
         const shown_input& shown = closed.shown;
         const accept_desc& input = shown.input;
-        if (closed.drawn_for > scr->drawn_before && shown.is_of_this_record() &&
-            is_in_current_row(input.row) && shown.has_condition() &&
-            condition_holds(input.get(accept_rec::when)) &&
+        if (is_from_this_time(closed) && shown.is_of_this_record() && is_in_current_row(input.row) &&
+            shown.has_condition() && condition_holds(input.get(accept_rec::when)) &&
             !data_field_at(in_window(input.row, input.column), di_text_field))
             opened.push_back(input);
     }
