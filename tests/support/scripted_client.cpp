@@ -336,6 +336,12 @@ client_window& scripted_client::window() {
     return programs.back().windows.at(id);
 }
 
+client_window& scripted_client::window_behind() {
+    const auto at = programs.back().windows.find(request()['P']);
+    if (at == programs.back().windows.begin()) fail("no window lies behind that one");
+    return std::prev(at)->second;
+}
+
 client_field& scripted_client::current_field() {
     if (!request().has('I')) fail("the request is for no field");
     return window().fields.at(request()['I']);

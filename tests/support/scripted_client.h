@@ -107,6 +107,7 @@ class scripted_client {
 
     // --- what the user sees, once a request has come ---
     client_window& window();                       // of the request
+    client_window& window_behind();                // that one, as behind a question in a box
     client_field& current_field();                 // of the request
     client_field& field(const std::string& text);  // the one that shows it, else the first that contains it
     std::string screen();                          // the window's title and texts, a line for each row
