@@ -154,4 +154,9 @@ TEST_P(random_buttons, store_what_was_seen) {
 }
 
 INSTANTIATE_TEST_SUITE_P(kinds, random_buttons,
-                         testing::Values(entered_in::screen, entered_in::list, entered_in::procedure));
+                         testing::Values(entered_in::screen, entered_in::list, entered_in::procedure),
+                         [](const auto& tested) {
+                             return tested.param == entered_in::screen ? "screens"
+                                    : tested.param == entered_in::list ? "lists"
+                                                                       : "procedures";
+                         });
