@@ -137,8 +137,8 @@ static const std::uint8_t* update_statement(const std::uint8_t* op) {
     io_op_description = "UPDATE";
     const op_link object = get(op, op_update_operands::object), fields = get(op, op_update_operands::fields);
     std::vector<std::uint8_t> before;  // none where it has no record, whose the values could be
-    if (row_keeper::notes_assignments() && !rowid_is_null(record_place_of(object_at(object)).rowid))
-        before = as_last_seen(object_at(object));
+    const bool has_record = object_at(object).o_fd >= 0 && !(object_at(object).o_flags & ob_no_current);
+    if (row_keeper::notes_assignments() && has_record) before = as_last_seen(object_at(object));
     const int result = sel_update(object, fields, update_strict | get(op, op_update_operands::flags));
     if (result == 0) {
         note_stored_fields(object_at(object), fields, before);
