@@ -21,8 +21,10 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.brought.clear();
     loop.changed_records.clear();
     loop.deleted = loop.any_changed = false;
-    loop.changed.clear();
-    loop.met.clear();
+    loop.shows_stored = false;
+    for (record_numbers* const numbers : {&loop.changed, &loop.renamed_records, &loop.gone, &loop.met})
+        numbers->clear();
+    loop.deciding.clear();
     loop.as_met.clear();
     loop.outer = std::exchange(object.loop, &loop);
     if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
@@ -109,6 +111,9 @@ static void settle_deletions(running_loop& loop, bool undone) {
             case running_loop::changed_record::inserted: remove_number(loop.brought, number); break;
             case running_loop::changed_record::was_brought: add_number(loop.brought, number); break;
             case running_loop::changed_record::was_done: loop.done[record->rowid] = record->digest; break;
+            case running_loop::changed_record::was_there:
+                remove_number(loop.gone, place_number(record->rowid));
+                break;
         }
     }
 }
@@ -323,32 +328,58 @@ void begin_bringing(const object_info& object, running_loop& loop) {
     loop.next_bringing = std::exchange(bringing, &loop);
 }
 
-static void keep_as_met(object_info& object, running_loop& loop) {
-    const auto [kept, is_first] = loop.as_met.try_emplace(object.rowid);
-    if (!is_first) return;
-    kept->second.resize(object.layout.record_size);
-    if (object_io(object, io_op::saved_copy, 0, kept->second.data()) != 0) loop.as_met.erase(kept);
+void forget_changes(running_loop& loop) {
+    const std::uint32_t number = place_number(loop.rowid);
+    for (record_numbers* const numbers : {&loop.changed, &loop.renamed_records, &loop.gone})
+        if (!numbers->empty()) remove_number(*numbers, number);
 }
 
-void note_coming_change(object_info& object) {
+static void keep_as_met(running_loop& loop, std::uint32_t number, const std::uint8_t* before,
+                        const std::uint8_t* written) {
+    const auto is_same = [&](const io_range& range) {
+        return std::memcmp(before + range.offset, written + range.offset, range.length) == 0;
+    };
+    if (std::ranges::all_of(loop.deciding, is_same)) return;
+    const auto [kept, is_first] = loop.as_met.try_emplace(number);
+    if (!is_first) return;
+    for (const io_range& range : loop.deciding)
+        kept->second.insert(kept->second.end(), before + range.offset, before + range.offset + range.length);
+}
+
+void note_coming_change(object_info& object, const std::uint8_t* record, std::uint32_t list) {
     if (!bringing) return;
+    static std::vector<std::uint8_t> before, written;
+    before.clear();
     const auto file = file_of(object);
     const std::uint32_t number = place_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
-        if (loop->brought_from != file) continue;
+        if (loop->brought_from != file || !loop->shows_stored) continue;
         if (object.o_flags & ob_all_keys) loop->any_changed = true;  // its records have no numbers
         add_number(loop->changed, number);
-        if (has_number(loop->met, number)) keep_as_met(object, *loop);
+        if (before.empty()) {
+            before.resize(object.layout.record_size);
+            if (object_io(object, io_op::saved_copy, 0, before.data()) != 0)
+                before.assign(record, record + before.size());
+            written = before;
+            copy_fl_fields(object, list, written.data(), record);
+        }
+        if (!same_key(object, 1, before.data(), written.data())) add_number(loop->renamed_records, number);
+        if (has_number(loop->met, number)) keep_as_met(*loop, number, before.data(), written.data());
     }
 }
 
 void note_other_record(const object_info& object, bool is_new) {
-    if (!bringing || object.state != 'I') return;
+    const bool keyed = object.state == 'I' || object.state == 'M';  // others only get new records at the end
+    if (!bringing || !keyed || rowid_is_null(object.rowid)) return;
     const auto file = file_of(object);
-    const std::uint32_t number = record_number(object.rowid);
+    const std::uint32_t number = record_number(object.rowid), place = place_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;
-        remove_number(loop->changed, place_number(object.rowid));  // a new record isn't that of a row
+        if (is_new) loop->as_met.erase(place);
+        const bool was_there = loop->shows_stored && add_number(loop->gone, place);
+        if (was_there && (object.o_flags & ob_in_trans))
+            loop->changed_records.push_back({object.rowid, running_loop::changed_record::was_there});
+        if (object.state != 'I') continue;
         const bool was_brought = has_number(loop->brought, number);
         if (was_brought) remove_number(loop->brought, number);
         if (!(object.o_flags & ob_in_trans)) continue;

@@ -46,18 +46,22 @@ struct running_loop {
     bool brings = false;  // records: their file is known, and the loop is in the list of those that do
     std::array<std::uint64_t, 2> brought_from{};
     running_loop* next_bringing = nullptr;
-    // Of that file, the records that the program has changed since the loop began. Any may be, behind a
-    // roll-back and until the loop reads on.
-    record_numbers changed;
+    // Of that file, what the program has done to records since the loop has read them, through whichever
+    // object: it has changed them, given them another first key, or deleted them, perhaps for a new one with
+    // their number. Any may have changed behind a roll-back and until the loop reads on.
+    bool shows_stored = false;  // its rows do, so all this is noted
+    record_numbers changed, renamed_records, gone;
     bool any_changed = false;
-    // Those that the loop has read and may meet again; and such that the program has changed since, as they
-    // were.
+    // Those that the loop has read and may meet again, and the bytes by which it decides which rows come: as
+    // it has met them, where the program has changed these since.
     record_numbers met;
-    std::map<row_id, std::vector<std::uint8_t>> as_met;
-    // What the open transaction has taken out of both by deleting it, and the numbers of its new records.
+    std::vector<io_range> deciding;
+    std::map<std::uint32_t, std::vector<std::uint8_t>> as_met;
+    // What the open transaction has taken out of these sets by deleting it, or put into `gone`, and the
+    // numbers of its new records.
     struct changed_record {
         row_id rowid;
-        enum { inserted, was_brought, was_done } how;
+        enum { inserted, was_brought, was_done, was_there } how;
         std::size_t digest = 0;  // in `done`
     };
     std::vector<changed_record> changed_records;
@@ -90,6 +94,7 @@ void end_loop(object_info& object, running_loop& loop);
 // The object has read a record: where another one had its number in a row, that row is gone.
 void forget_replaced_rows(const object_info& object, running_loop* loops, const std::uint8_t* record);
 
+void forget_changes(running_loop& loop);  // of the record that it has read just now
 inline void note_loop_read(const object_info& object, running_loop& loop, const std::uint8_t* record) {
     if (loop.outer) forget_replaced_rows(object, loop.outer, record);
     loop.place = running_loop::here;
@@ -97,6 +102,7 @@ inline void note_loop_read(const object_info& object, running_loop& loop, const 
     loop.renamed.reset();
     loop.record = record;
     loop.rowid = object.rowid;
+    if (!loop.changed.empty() || !loop.gone.empty()) forget_changes(loop);
 }
 // Whether the object stands on the record that the program sees.
 bool stands_on_row(const object_info& object, const running_loop& loop);
@@ -122,15 +128,17 @@ inline void note_met(const object_info& object, running_loop& loop) {
 }
 // Whether the program may have changed records that the loop has read, and this one.
 inline bool has_changes(const running_loop& loop) {
-    return loop.any_changed || !loop.changed.empty();
+    return loop.any_changed || !loop.changed.empty() || !loop.as_met.empty();
 }
 inline bool is_changed(const running_loop& loop, const row_id& rowid) {
-    return loop.any_changed || has_number(loop.changed, place_number(rowid));
+    const std::uint32_t number = place_number(rowid);
+    return loop.any_changed || has_number(loop.changed, number) || loop.as_met.contains(number);
 }
 // Whether this record, which has the number of the one that the loop has read last, is that one.
 bool is_record_read(const object_info& object, const running_loop& loop, const std::uint8_t* record);
-// The object is about to change its current record: loops that have read it show what is stored by then.
-void note_coming_change(object_info& object);
+// The object is about to write these fields of its current record: loops that have read it show what is
+// stored by then.
+void note_coming_change(object_info& object, const std::uint8_t* record, std::uint32_t list);
 // The object has inserted or deleted its current record: the number doesn't stand for one that a loop has
 // brought, whichever object that reads.
 void note_other_record(const object_info& object, bool is_new);

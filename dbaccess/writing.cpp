@@ -158,7 +158,7 @@ static int write_changes(object_info& object, std::uint32_t options, std::uint8_
         if (merge_changes(object, options, record, list) != 0) return -1;
         record = altrec.data();
     }
-    note_coming_change(object);
+    note_coming_change(object, record, list);
     errno = iserrno = 0;
     const auto& fields = chosen_fields(object, list).ranges;
     const io_mode mode = io_lock_mode(options) | mode_current;

@@ -126,6 +126,16 @@ class Model:
                     if field in "kgv":
                         loop.replaced[field] = (before, before)
 
+    def store_in_row(self, of, number):
+        """What is stored in a row's own record is the row from then on. Another object does so where the loop has a lock, with
+        what it has changed."""
+        for loop in self.loops():
+            is_own = loop in of.loops
+            if loop.shown == number and (is_own or loop.locks):
+                for field in "kgv":
+                    if is_own or self.fields[field] != of.known[field]:
+                        loop.replaced.pop(field, None)
+
     def note_changed(self, number):
         for loop in self.loops():
             loop.changed.add(number)
@@ -146,7 +156,9 @@ class Model:
                 loop.changed.discard(number)
 
     def put(self, record):
-        """A new record; its number."""
+        """A new record; its number, which can't be told where the open transaction has freed any."""
+        if self.before and not self.before.keys() <= self.records.keys():
+            raise TooLong
         self.arrived += 1
         number = len(self.records) + len(self.unused) + 1
         if self.kind == "INDEXED":
@@ -236,8 +248,9 @@ class Model:
         of.locked &= self.before is not None and self.records.get(of.current) == of.known
         if record is None or self.find(record["k"]) not in (None, of.current):
             self.printed.append("no update")
-            if self.has_current(of):
+            if of.current is not None:
                 self.store_elsewhere(of.current)
+            of.current = of.current if self.has_current(of) else None
             return
         rows = [loop for loop in of.loops if self.is_row(loop, of.current)]
         if record["g"] != self.records[of.current]["g"]:
@@ -245,6 +258,7 @@ class Model:
             self.arrivals[of.current] = self.arrived
         self.records[of.current] = record
         self.store_elsewhere(of.current)
+        self.store_in_row(of, of.current)
         self.note_changed(of.current)
         of.known = {field: self.fields[field] for field in "kgv"}
         for loop in rows:
@@ -310,12 +324,12 @@ class Model:
         self.run(body)
 
     def transaction(self, end, body):
-        self.before = copy.deepcopy(self.records)
+        self.before, born = copy.deepcopy(self.records), dict(self.born)
         for of in self.objects.values():
             of.locked = of.held = of.member = False
         self.run(body)
         if end == "ROLL-BACK" and self.kind == "INDEXED":
-            self.records = self.before
+            self.records, self.born = self.before, born
         for loop in self.loops():
             loop.any_changed |= end == "ROLL-BACK"
         self.before = None
@@ -446,13 +460,17 @@ class Model:
         finally:
             of.loops.pop()
 
+    def is_there(self, row):
+        number, _, born = row
+        return number in self.records and self.born[number] == born
+
     def select(self, name, order, locks, least, before, after, body):
         index = ORDERS[order]
         of, loop = self.objects[name], Loop("SELECT", index or 0, order.endswith("DESC"), locks)
         of.loops.append(loop)
         of.current = None
         rows = sorted(self.records.items(), key=lambda entry: (entry[1]["v"], entry[1]["k"]))
-        rows = [(number, dict(record)) for number, record in rows if record["k"] >= least]
+        rows = [(number, dict(record), self.born[number]) for number, record in rows if record["k"] >= least]
         last = None
         try:
             while True:
@@ -465,13 +483,16 @@ class Model:
                     record = dict(self.records[number])
                     if self.kind == "INDEXED":
                         loop.brought.add(number)
-                elif not rows:
-                    break
                 else:
-                    number, record = rows.pop(0)
+                    while rows and not self.is_there(rows[0]):
+                        rows.pop(0)
+                    if not rows:
+                        break
+                    row = number, record, _ = rows.pop(0)
                 if last and not self.end_groups(of, after, lambda field: last[field] != record[field]):
                     return
-                if locks and loop.has_ended_group and self.records.get(number) != record:
+                is_gone = index is None and not self.is_there(row)
+                if loop.has_ended_group and (is_gone or locks and self.records.get(number) != record):
                     raise TooLong  # likewise
                 lost = index is None or loop.broken
                 loop.shown, loop.shown_k = number, record["k"]

@@ -79,6 +79,8 @@ void begin_reading(sel_state& select);                                 // fetch.
 // join.cpp: makes a record of the only object current, reads it and tests it. ISERR_NOT_FOUND when it is gone
 // or no longer qualifies.
 int read_row_record(sel_state& select, const row_id& rowid, bool lock);
+// Whether the program has deleted a record since it was sorted that this row alone shows.
+bool has_lost_record(const sel_state& select);
 bool joins_hold(const sel_state& select, std::span<const sel_join> joins);  // in the row
 void continue_from_record(sel_state& select);  // the next fetch reads on from the first object's current one
 

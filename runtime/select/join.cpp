@@ -31,9 +31,16 @@ static const std::uint8_t* deciding_record(sel_object& object) {
     const std::uint8_t* const record = object.cursor.record();
     const auto& as_met = object.loop.as_met;
     if (as_met.empty()) return record;
-    const auto first = as_met.find(object.info->rowid);
-    const bool is_same = first != as_met.end() && same_key(*object.info, 1, first->second.data(), record);
-    return is_same ? first->second.data() : record;
+    const auto first = as_met.find(place_number(object.info->rowid));
+    if (first == as_met.end()) return record;
+    static std::vector<std::uint8_t> decides;
+    decides.assign(record, record + object.info->layout.record_size);
+    const std::uint8_t* from = first->second.data();
+    for (const io_range& range : object.loop.deciding) {
+        std::copy_n(from, range.length, decides.begin() + range.offset);
+        from += range.length;
+    }
+    return decides.data();
 }
 
 // Copies the cursor's record into the row; false when it can't be part of one.
@@ -310,20 +317,35 @@ static row_id record_in_row(const sel_state& select, std::size_t number) {
     return rowid;
 }
 
-static bool read_again(sel_state& select, sel_object& object, const row_id& rowid) {
+static bool is_missing() {
+    iserrno = ISERR_NOT_FOUND;
+    return false;
+}
+
+// Into `altrec`. False with ISERR_NOT_FOUND when it is gone, also when another one has got its number.
+static bool read_again(const sel_state& select, const sel_object& object, const row_id& rowid) {
     object_info& info = *object.info;
+    const std::uint32_t number = place_number(rowid);
+    if (has_number(object.loop.gone, number)) return is_missing();
     isrowid = rowid;
     if (set_rowid(info, object.field_list, false) != 0) return false;
     info.o_flags &= ~ob_extracted;
     if (reread(info, 0, altrec.data(), object.field_list) != 0) return false;
     const bool is_same =
-        !select.has(sel_sort_built)
-            ? is_record_read(info, object.loop, altrec.data())
-            : !object.whole_record || same_key(info, 1, select.row + object.record_place, altrec.data());
-    if (!is_same) return false;
-    if (select.as_read.empty()) select.as_read = select.joined_row;
-    put_into_row(select, object, altrec.data());
-    return true;
+        has_number(object.loop.renamed_records, number) ||
+        (!select.has(sel_sort_built)
+             ? is_record_read(info, object.loop, altrec.data())
+             : !object.whole_record || same_key(info, 1, select.row + object.record_place, altrec.data()));
+    return is_same || is_missing();
+}
+
+static bool read_sorted_again(const sel_state& select, const sel_object& object, const row_id& rowid) {
+    side_trip trip(*object.info);
+    const bool was_read = read_again(select, object, rowid);
+    const int error = iserrno;
+    trip.go_back();
+    iserrno = error;
+    return was_read;
 }
 
 // The program may have changed the row's record since it was read: what is stored now goes into its fields.
@@ -332,16 +354,28 @@ static bool take_stored(sel_state& select, std::size_t number) {
     sel_object& object = *select.objects[number];
     const row_id rowid = record_in_row(select, number);
     if (rowid_is_null(rowid) || !is_changed(object.loop, rowid)) return false;
-    if (select.has(sel_sort_built)) {
-        side_trip trip(*object.info);
-        const bool was_read = read_again(select, object, rowid);
-        trip.go_back();
-        return was_read;
+    const bool is_sorted = select.has(sel_sort_built);
+    if (!is_sorted) leave_loop(*object.info);
+    const bool was_read =
+        is_sorted ? read_sorted_again(select, object, rowid) : read_again(select, object, rowid);
+    if (!was_read) return false;
+    if (!is_sorted) object.info->selection = select.owner;
+    if (select.as_read.empty()) select.as_read = select.joined_row;
+    put_into_row(select, object, altrec.data());
+    return true;
+}
+
+bool has_lost_record(const sel_state& select) {
+    if (select.has(sel_of_screen | sel_rowid_mode)) return false;
+    for (std::size_t i = 0; i < select.identified; ++i) {
+        const sel_object& object = *select.objects[i];
+        const row_id rowid = record_in_row(select, i);
+        if (!object.is_of_one_row || rowid_is_null(rowid)) continue;
+        if (has_number(object.loop.gone, place_number(rowid))) return true;
+        if (!object.loop.any_changed || read_sorted_again(select, object, rowid)) continue;
+        if (is_absent_record()) return true;
     }
-    leave_loop(*object.info);
-    const bool was_read = read_again(select, object, rowid);
-    if (was_read) object.info->selection = select.owner;
-    return was_read;
+    return false;
 }
 
 void sel_hold_row(sel_state* select, bool renews) {
@@ -383,7 +417,7 @@ static int lock_row(sel_state& select) {
 }
 
 bool sel_renew_row(sel_state* select) {
-    if (!select->has(sel_rowid_mode)) return true;
+    if (!select->has(sel_rowid_mode)) return !select->has(sel_sort_built) || !has_lost_record(*select);
     sel_object& object = first_object(*select);
     if (select->has(sel_sort_built)) {
         if (read_row_record(*select, sel_rowid(select), true) == 0) return true;

@@ -109,6 +109,16 @@ static void prepare(sel_state& select, std::span<const sel_sort_field> sort_fiel
     sel_alloc_rows(select);
 }
 
+static void begin_loop(const sel_state& select, sel_object& object) {
+    running_loop& loop = object.loop;
+    begin_loop(*object.info, loop);
+    loop.selection = select.owner;
+    loop.index = static_cast<std::int16_t>(object.index);
+    loop.shows_stored = !select.has(sel_rowid_mode);
+    for (const sel_item* const item : object.items)
+        loop.deciding.push_back({item->field.offset, static_cast<std::uint16_t>(item->field.width())});
+}
+
 static int sel_open_objects(sel_state& select, bool quiet) {
     static std::uint32_t starts = 0;
     for (sel_object* const object : select.objects) {
@@ -125,9 +135,7 @@ static int sel_open_objects(sel_state& select, bool quiet) {
             leave_loop(*object->info);
         } else {
             object->left = note_place(*object->info);
-            begin_loop(*object->info, object->loop);
-            object->loop.selection = select.owner;
-            object->loop.index = static_cast<std::int16_t>(object->index);
+            begin_loop(select, *object);
         }
         object->info->selection = select.owner;
     }

@@ -146,13 +146,22 @@ static void plan_distinct(sel_state& select) {
 static bool is_detail_of(const sel_object& master, const sel_object& detail) {
     const auto is_joined = [&](const object_key_part& part) {
         const sel_item* const item = obj_item_for_field(master, part.field);
-        return item && std::ranges::any_of(detail.items, [&](const sel_item* own) {
-                   return own->source && same_ring(*own, *item);
-               });
+        return item &&
+               std::ranges::any_of(detail.items, [&](const sel_item* own) { return same_ring(*own, *item); });
     };
     return std::ranges::any_of(usable_keys(master.info->layout), [&](const object_key& key) {
         return (key.flags & key_rec::unique) && std::ranges::all_of(key.parts, is_joined);
     });
+}
+
+// Its record leads to those of all others: to that of which it is a detail, and so on.
+static bool leads_to_all(const sel_state& select, const sel_object& object) {
+    std::vector<const sel_object*> known = {&object};
+    for (std::size_t i = 0; i < known.size(); ++i)
+        for (const sel_object* const other : select.objects)
+            if (std::ranges::count(known, other) == 0 && is_detail_of(*other, *known[i]))
+                known.push_back(other);
+    return known.size() == select.objects.size();
 }
 
 static void mark_shared(const sel_state& select) {
@@ -160,6 +169,7 @@ static void mark_shared(const sel_state& select) {
     for (sel_object* const object : select.objects) {
         object->is_shared =
             before && (before->is_shared || before->group > 1 || !is_detail_of(*before, *object));
+        object->is_of_one_row = leads_to_all(select, *object);
         before = object;
     }
 }

@@ -94,8 +94,9 @@ struct sel_object {
     std::vector<sel_join> joins;
     std::vector<value_join> value_joins;  // looked for without a joined key only
     bool joined_without_key = false;
-    bool is_shared = false;  // several rows may have the same record, each time read anew
-    int group_size = 0;      // on the first object of an outer group
+    bool is_shared = false;      // several rows may have the same record, each time read anew
+    bool is_of_one_row = false;  // no two rows have the same record
+    int group_size = 0;          // on the first object of an outer group
     int record_place = 0;
     std::vector<sel_copy> copies;
 

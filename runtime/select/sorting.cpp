@@ -135,12 +135,16 @@ int sel_build_sort(sel_state& select, bool quiet) {
 }
 
 // Records may have changed since they were sorted: where rows stand for records, these have the last word.
+// What the program has deleted doesn't come.
 int sort_fetch(sel_state& select, bool forwards) {
     for (;;) {
         sel_hooks.serve_signals();
         const int result = select.sorted.read(forwards, select.row);
         select.sort_rowid = isrowid;
-        if (!select.has(sel_rowid_mode)) return result;
+        if (!select.has(sel_rowid_mode)) {
+            if (result == 0 && has_lost_record(select)) continue;
+            return result;
+        }
         if (result != 0) {
             const int error = iserrno == ISERR_NOT_FOUND ? ISERR_END : iserrno;
             release_previous_lock(*first_object(select).info);
