@@ -223,7 +223,8 @@ void give_back_place(object_info& object, noted_place&& noted, bool stays_curren
     if (noted.way) object.way = std::move(*noted.way);
 }
 
-side_trip::side_trip(object_info& taken) : object(taken), file(vername(taken)) {
+side_trip::side_trip(object_info& taken, bool runs_program)
+    : object(taken), file(runs_program ? std::optional(vername(taken)) : std::nullopt) {
     const scoped_value<int> kept_iserrno(iserrno);  // the program's FILE-STATUS
     noted = note_place(object);
     if (object.loop) begin_loop(object, within);
@@ -237,7 +238,7 @@ side_trip::~side_trip() {
 void side_trip::go_back() {
     const scoped_value<int> kept_iserrno(iserrno);
     end_loop(object, within);
-    if (vername(object) != file) return;  // that of another file says nothing
+    if (file && vername(object) != *file) return;  // that of another file says nothing
     const bool has_left = object.rowid != noted->rowid || has_no_record(object);
     give_back_place(object, *std::exchange(noted, std::nullopt), !has_left);
 }

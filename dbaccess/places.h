@@ -50,7 +50,8 @@ void forget_noted_place(const object_info& object, noted_place& noted);  // the 
 // that was led to another record has no current one afterwards.
 class side_trip {
   public:
-    explicit side_trip(object_info& object);
+    // `runs_program`: that may give the object another file.
+    explicit side_trip(object_info& object, bool runs_program = false);
     ~side_trip();
     void go_back();  // when it is over; not when the run ends in the middle
     side_trip(const side_trip&) = delete;
@@ -58,7 +59,7 @@ class side_trip {
 
   private:
     object_info& object;
-    const std::string file;
+    const std::optional<std::string> file;  // none: it stays what it is
     std::optional<noted_place> noted;
     running_loop within;
 };

@@ -27,7 +27,7 @@ static void end_pending_line(const active_report& report) {
 // from where they were.
 static void do_unforeseen(op_link procedure) {
     std::deque<side_trip> trips;
-    for (object_info& object : oi_tab) trips.emplace_back(object);
+    for (object_info& object : oi_tab) trips.emplace_back(object, true);
     row_keeper keeper;
     keeper.start(fields_of_records());
     do_procedure(procedure);

@@ -369,8 +369,9 @@ bool has_lost_record(const sel_state& select) {
     if (select.has(sel_of_screen | sel_rowid_mode)) return false;
     for (std::size_t i = 0; i < select.identified; ++i) {
         const sel_object& object = *select.objects[i];
+        if (!object.is_of_one_row || (object.loop.gone.empty() && !object.loop.any_changed)) continue;
         const row_id rowid = record_in_row(select, i);
-        if (!object.is_of_one_row || rowid_is_null(rowid)) continue;
+        if (rowid_is_null(rowid)) continue;
         if (has_number(object.loop.gone, place_number(rowid))) return true;
         if (!object.loop.any_changed || read_sorted_again(select, object, rowid)) continue;
         if (is_absent_record()) return true;
