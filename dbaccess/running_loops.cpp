@@ -21,7 +21,6 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.brought.clear();
     loop.changed_records.clear();
     loop.deleted = loop.any_changed = false;
-    loop.shows_stored = false;
     for (record_numbers* const numbers : {&loop.changed, &loop.renamed_records, &loop.gone, &loop.met})
         numbers->clear();
     loop.deciding.clear();
@@ -210,6 +209,9 @@ void leave_other_record(object_info& object) {
 }
 
 bool is_record_read(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
+    const std::uint32_t number = place_number(loop.rowid);
+    if (has_number(loop.gone, number)) return false;
+    if (has_number(loop.renamed_records, number)) return true;
     return loop.renamed ? *loop.renamed == digest_of_identity(object, record)
                         : same_key(object, 1, loop.record, record);
 }
@@ -349,22 +351,25 @@ static void keep_as_met(running_loop& loop, std::uint32_t number, const std::uin
 void note_coming_change(object_info& object, const std::uint8_t* record, std::uint32_t list) {
     if (!bringing) return;
     static std::vector<std::uint8_t> before, written;
-    before.clear();
+    bool is_known = false, is_renamed = false;
     const auto file = file_of(object);
     const std::uint32_t number = place_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
-        if (loop->brought_from != file || !loop->shows_stored) continue;
+        if (loop->brought_from != file) continue;
         if (object.o_flags & ob_all_keys) loop->any_changed = true;  // its records have no numbers
         add_number(loop->changed, number);
-        if (before.empty()) {
+        if (!std::exchange(is_known, true)) {
             before.resize(object.layout.record_size);
             if (object_io(object, io_op::saved_copy, 0, before.data()) != 0)
-                before.assign(record, record + before.size());
-            written = before;
-            copy_fl_fields(object, list, written.data(), record);
+                std::copy_n(record, before.size(), before.begin());
+            if (list != 0) {
+                written = before;
+                record = copy_fl_fields(object, list, written.data(), record);
+            }
+            is_renamed = !same_key(object, 1, before.data(), record);
         }
-        if (!same_key(object, 1, before.data(), written.data())) add_number(loop->renamed_records, number);
-        if (has_number(loop->met, number)) keep_as_met(*loop, number, before.data(), written.data());
+        if (is_renamed) add_number(loop->renamed_records, number);
+        if (has_number(loop->met, number)) keep_as_met(*loop, number, before.data(), record);
     }
 }
 
@@ -372,17 +377,17 @@ void note_other_record(const object_info& object, bool is_new) {
     const bool keyed = object.state == 'I' || object.state == 'M';  // others only get new records at the end
     if (!bringing || !keyed || rowid_is_null(object.rowid)) return;
     const auto file = file_of(object);
+    const bool may_come_back = object.state == 'I' && (object.o_flags & ob_in_trans);
     const std::uint32_t number = record_number(object.rowid), place = place_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;
         if (is_new) loop->as_met.erase(place);
-        const bool was_there = loop->shows_stored && add_number(loop->gone, place);
-        if (was_there && (object.o_flags & ob_in_trans))
-            loop->changed_records.push_back({object.rowid, running_loop::changed_record::was_there});
-        if (object.state != 'I') continue;
+        const bool was_there = add_number(loop->gone, place);
         const bool was_brought = has_number(loop->brought, number);
         if (was_brought) remove_number(loop->brought, number);
-        if (!(object.o_flags & ob_in_trans)) continue;
+        if (!may_come_back) continue;
+        if (was_there)
+            loop->changed_records.push_back({object.rowid, running_loop::changed_record::was_there});
         if (was_brought)
             loop->changed_records.push_back({object.rowid, running_loop::changed_record::was_brought});
         if (is_new) loop->changed_records.push_back({object.rowid, running_loop::changed_record::inserted});

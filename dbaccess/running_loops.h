@@ -49,7 +49,6 @@ struct running_loop {
     // Of that file, what the program has done to records since the loop has read them, through whichever
     // object: it has changed them, given them another first key, or deleted them, perhaps for a new one with
     // their number. Any may have changed behind a roll-back and until the loop reads on.
-    bool shows_stored = false;  // its rows do, so all this is noted
     record_numbers changed, renamed_records, gone;
     bool any_changed = false;
     // Those that the loop has read and may meet again, and the bytes by which it decides which rows come: as
@@ -118,7 +117,7 @@ void begin_bringing(const object_info& object, running_loop& loop);
 // A SELECT is about to bring the record read last. False when it has done so before.
 inline bool note_brought(const object_info& object, running_loop& loop) {
     if (!loop.brings) begin_bringing(object, loop);
-    const bool has_numbers = object.state == 'I' && !(object.o_flags & ob_all_keys);
+    const bool has_numbers = object.state == 'M' || (object.state == 'I' && !(object.o_flags & ob_all_keys));
     return !has_numbers || add_number(loop.brought, get_be32(loop.rowid.data()));
 }
 // The loop has read a record that it may meet again.

@@ -75,6 +75,7 @@ class Opened:
         self.current = self.known = self.born = None  # number, values as read, and which of those with that number
         self.locked = False
         self.held = self.member = False  # in a transaction: its driver has the lock, and it takes part
+        self.was_closed = False  # since it read its record: then it locks that anew
 
 
 class Model:
@@ -85,6 +86,7 @@ class Model:
         self.fields = dict(k=0, g=0, v=0, c=0)
         self.printed, self.steps, self.arrived = [], 0, 0
         self.before = None  # the transaction
+        self.refused = None  # what the last statement but for assignments wanted to change, and couldn't
         self.latched = None  # an object's lock keeps the number, also once another object has deleted the record
 
     def key(self, number, index):
@@ -142,7 +144,7 @@ class Model:
 
     def stand_on(self, of, number, record, locked=False):
         of.current, of.known, of.locked, of.held = number, dict(record), locked, locked
-        of.born = self.born.get(number)
+        of.born, of.was_closed = self.born.get(number), False
 
     def take(self, of, number, record, locked=False, by=None):
         self.stand_on(of, number, record, locked)
@@ -183,12 +185,16 @@ class Model:
             self.steps += 1
             if self.steps > MOST_STEPS:
                 raise TooLong
+            if step[0] not in ("set", "add", "note", "leave"):
+                self.refused = None
             getattr(self, step[0])(*step[1:])
 
     def note(self, name):
         self.printed.append(f"{name} " + " ".join(str(self.fields[field]) for field in "kgv"))
 
     def set(self, field, value):
+        if self.refused and self.refused[field] == value:
+            raise TooLong  # behind a refused UPDATE that may set back what it should have stored
         self.fields[field] = value
         for loop in self.loops():
             kept, before = loop.replaced.get(field, (None, None))
@@ -250,6 +256,7 @@ class Model:
             self.printed.append("no update")
             if of.current is not None:
                 self.store_elsewhere(of.current)
+                self.refused = of.known
             of.current = of.current if self.has_current(of) else None
             return
         rows = [loop for loop in of.loops if self.is_row(loop, of.current)]
@@ -271,7 +278,7 @@ class Model:
 
     def delete(self, name):
         of = self.objects[name]
-        if not self.has_current(of) or (self.before and self.kind == "INDEXED" and not of.held):
+        if not self.has_current(of) or (self.before and self.kind == "INDEXED" and not (of.held or of.was_closed)):
             self.printed.append("no delete")
             of.current = of.current if self.has_current(of) else None
             return
@@ -341,7 +348,7 @@ class Model:
     def elsewhere(self, how, what, n):
         if how == "CALL":  # closes the files
             for of in self.objects.values():
-                of.locked = False
+                of.locked, of.was_closed = False, True
                 for loop in of.loops:
                     loop.left = True
         number = None if self.kind == "TEXT" else self.find(n)
@@ -399,9 +406,8 @@ class Model:
 
     def as_stored(self, loop, record):
         """A SELECT's row shows what the program has changed since that was read, as before a sort."""
-        stored = self.records.get(loop.shown, {})
         is_changed = loop.kind == "SELECT" and (loop.any_changed or loop.shown in loop.changed)
-        return dict(stored) if is_changed and stored.get("k") == record["k"] else record
+        return dict(self.records.get(loop.shown, record)) if is_changed else record
 
     def process(self, of, number, record, last, before, body):
         """False after a BREAK."""
@@ -481,7 +487,7 @@ class Model:
                     if number is None:
                         break
                     record = dict(self.records[number])
-                    if self.kind == "INDEXED":
+                    if self.kind != "TEXT":
                         loop.brought.add(number)
                 else:
                     while rows and not self.is_there(rows[0]):

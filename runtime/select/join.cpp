@@ -61,8 +61,10 @@ static bool was_delivered(sel_object& object) {
 
 // Whether the object stands, perhaps once more, where the select has left it.
 static bool is_in_place(const sel_state& select, sel_object& object) {
-    if (object.loop.place == running_loop::here) return object.info->selection == select.owner;
+    const bool is_here = object.loop.place == running_loop::here;
+    if (is_here && object.info->selection == select.owner) return true;
     object.lookup.forget();
+    if (is_here) return !object.loop.record;  // it has none yet, and begins
     if (object.loop.place != running_loop::left || !return_to_loop(*object.info, object.loop)) return false;
     object.info->selection = select.owner;
     return true;
@@ -331,11 +333,10 @@ static bool read_again(const sel_state& select, const sel_object& object, const 
     if (set_rowid(info, object.field_list, false) != 0) return false;
     info.o_flags &= ~ob_extracted;
     if (reread(info, 0, altrec.data(), object.field_list) != 0) return false;
-    const bool is_same =
-        has_number(object.loop.renamed_records, number) ||
-        (!select.has(sel_sort_built)
-             ? is_record_read(info, object.loop, altrec.data())
-             : !object.whole_record || same_key(info, 1, select.row + object.record_place, altrec.data()));
+    const bool is_same = !select.has(sel_sort_built)
+                             ? is_record_read(info, object.loop, altrec.data())
+                             : has_number(object.loop.renamed_records, number) || !object.whole_record ||
+                                   same_key(info, 1, select.row + object.record_place, altrec.data());
     return is_same || is_missing();
 }
 

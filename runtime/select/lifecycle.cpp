@@ -114,7 +114,6 @@ static void begin_loop(const sel_state& select, sel_object& object) {
     begin_loop(*object.info, loop);
     loop.selection = select.owner;
     loop.index = static_cast<std::int16_t>(object.index);
-    loop.shows_stored = !select.has(sel_rowid_mode);
     for (const sel_item* const item : object.items)
         loop.deciding.push_back({item->field.offset, static_cast<std::uint16_t>(item->field.width())});
 }
