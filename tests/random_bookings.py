@@ -76,8 +76,12 @@ class Loop:
         self.ways = [self.way(pick, kind, who_key) for _ in range(2)]
         self.deletes = None if self.is_outer or pick.random() < 0.5 else (pick.randint(1, 15), pick.randint(1, 15))
         self.is_taken_back = kind == "INDEXED" and pick.random() < 0.3
-        self.lines = [f"SELECT {self.columns} FROM {', '.join(objects)}" + f" WHERE {self.condition}" * bool(self.condition)
-                      + f" ORDER BY {self.order}" * bool(self.order), "DETAIL",
+        statement = f"SELECT {self.columns} FROM {', '.join(objects)}"
+        is_plain = not (self.is_outer or self.condition or self.order or self.columns == "*")
+        if is_plain and pick.random() < 0.5:
+            statement += f" WHERE nr < 8 UNION ALL {statement} WHERE nr > 7"
+        self.lines = [statement + f" WHERE {self.condition}" * bool(self.condition) + f" ORDER BY {self.order}" * bool(self.order),
+                      "DETAIL",
                       'MESSAGE "row " str(nr) " " str(who) " " str(balance) " " str(mark)' + ' " " str(booked)' * has_town,
                       "IF nr % 2 = 0", self.ways[0][0], "ELSE", self.ways[1][0], "END-IF"]
         if self.deletes:

@@ -70,6 +70,7 @@ void evaluate_ranges(const sel_state& select, sel_item& item);
 // The sources of rows. Each returns as `sel_fetch` does.
 int join_fetch(sel_state& select, bool forwards);   // join.cpp
 int union_fetch(sel_state& select, bool forwards);  // unions.cpp
+void hold_union_row(sel_state& select);             // unions.cpp: that of its branch
 int sort_fetch(sel_state& select, bool forwards);   // sorting.cpp
 using row_source = int (*)(sel_state& select, bool forwards);
 int group_fetch(sel_state& select, bool forwards, row_source source);  // groups.cpp
@@ -87,6 +88,7 @@ void continue_from_record(sel_state& select);  // the next fetch reads on from t
 // rows.cpp
 void push_value(const plain_value& value);
 void compute_columns(sel_state& select, bool of_group);
+void compute_renewed_row(sel_state& select);  // that has got other records than `as_read`
 // Of the row, before a condition does it; none where that would divide by zero.
 std::optional<plain_value> part_value(sel_state& select, const chain_part& part);
 bool row_passes(const sel_state& select, std::uint32_t condition,  // 0 is none

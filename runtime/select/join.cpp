@@ -382,7 +382,7 @@ bool has_lost_record(const sel_state& select) {
 
 void sel_hold_row(sel_state* select, bool renews) {
     if (renews && select->has(sel_rowid_mode)) keep_shown_record(first_object(*select));
-    if (select->has(sel_union) && !select->has(sel_sort_built)) return;
+    if (select->has(sel_union) && !select->has(sel_sort_built)) return hold_union_row(*select);
     const bool has_records = !select->has(sel_grouped | sel_union) &&
                              (select->has(sel_rowid_mode) || !select->has(sel_sort_built));
     const bool is_known = select->has(sel_rowid_mode) || !select->has(sel_sort_built);

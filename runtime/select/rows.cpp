@@ -142,15 +142,18 @@ static void move_row(const sel_state& select) {
     for (const sel_move& move : select.moves) put_read(move.to, select.row + move.place, move.length);
 }
 
+// The columns that are computed before a sort stay as they are, and a UNION has them from its branch.
+void compute_renewed_row(sel_state& select) {
+    if (select.has(sel_sort_built | sel_union) || select.joined_row == select.as_read) return;
+    const scoped_value joining(select.joining, true);
+    compute_columns(select, false);
+    row_passes(select, 0);
+}
+
 void sel_mv_fields(sel_state* select) {
     curr_sh = select;
     if (select->as_read.empty()) return move_row(*select);
-    // The columns that are computed before a sort stay as they are.
-    if (!select->has(sel_sort_built) && select->joined_row != select->as_read) {
-        const scoped_value joining(select->joining, true);
-        compute_columns(*select, false);
-        row_passes(*select, 0);
-    }
+    compute_renewed_row(*select);
     move_row(*select);
     std::ranges::copy(select->as_read, select->joined_row.begin());
     select->as_read.clear();

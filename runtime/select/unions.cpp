@@ -35,6 +35,19 @@ static void take_columns(sel_state& select, const sel_state& branch) {
     }
 }
 
+void hold_union_row(sel_state& select) {
+    sel_state& branch = *select.branch;
+    curr_sh = &branch;
+    sel_hold_row(&branch, false);
+    if (!branch.as_read.empty()) {
+        compute_renewed_row(branch);
+        select.as_read = select.joined_row;
+        take_columns(select, branch);
+        std::ranges::copy(std::exchange(branch.as_read, {}), branch.joined_row.begin());
+    }
+    curr_sh = &select;
+}
+
 // The rows of a sorted UNION come when its branches have ended: no record of theirs may stay current.
 static void end_branch(sel_state& select) {
     if (!select.branch) return;
