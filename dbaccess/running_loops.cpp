@@ -20,7 +20,7 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.done.clear();
     loop.brought.clear();
     loop.changed_records.clear();
-    loop.deleted = loop.any_changed = false;
+    loop.deleted = loop.any_noted = loop.any_changed = false;
     for (record_numbers* const numbers : {&loop.changed, &loop.renamed_records, &loop.gone, &loop.met})
         numbers->clear();
     loop.deciding.clear();
@@ -103,6 +103,7 @@ static void take_out(running_loop*& first, running_loop* running_loop::*next, co
 
 static void settle_deletions(running_loop& loop, bool undone) {
     loop.any_changed |= undone;
+    loop.any_noted |= undone;
     const auto records = std::exchange(loop.changed_records, {});
     for (auto record = records.rbegin(); undone && record != records.rend(); ++record) {
         const std::uint32_t number = record_number(record->rowid);
@@ -331,6 +332,7 @@ void begin_bringing(const object_info& object, running_loop& loop) {
 }
 
 void forget_changes(running_loop& loop) {
+    loop.any_changed = false;
     const std::uint32_t number = place_number(loop.rowid);
     for (record_numbers* const numbers : {&loop.changed, &loop.renamed_records, &loop.gone})
         if (!numbers->empty()) remove_number(*numbers, number);
@@ -356,6 +358,7 @@ void note_coming_change(object_info& object, const std::uint8_t* record, std::ui
     const std::uint32_t number = place_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;
+        loop->any_noted = true;
         if (object.o_flags & ob_all_keys) loop->any_changed = true;  // its records have no numbers
         add_number(loop->changed, number);
         if (!std::exchange(is_known, true)) {
@@ -381,6 +384,7 @@ void note_other_record(const object_info& object, bool is_new) {
     const std::uint32_t number = record_number(object.rowid), place = place_number(object.rowid);
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;
+        loop->any_noted = true;
         if (is_new) loop->as_met.erase(place);
         const bool was_there = add_number(loop->gone, place);
         const bool was_brought = has_number(loop->brought, number);

@@ -49,6 +49,7 @@ struct running_loop {
     // Of that file, what the program has done to records since the loop has read them, through whichever
     // object: it has changed them, given them another first key, or deleted them, perhaps for a new one with
     // their number. Any may have changed behind a roll-back and until the loop reads on.
+    bool any_noted = false;  // of all this
     record_numbers changed, renamed_records, gone;
     bool any_changed = false;
     // Those that the loop has read and may meet again, and the bytes by which it decides which rows come: as
@@ -97,11 +98,11 @@ void forget_changes(running_loop& loop);  // of the record that it has read just
 inline void note_loop_read(const object_info& object, running_loop& loop, const std::uint8_t* record) {
     if (loop.outer) forget_replaced_rows(object, loop.outer, record);
     loop.place = running_loop::here;
-    loop.deleted = loop.any_changed = false;
+    loop.deleted = false;
     loop.renamed.reset();
     loop.record = record;
     loop.rowid = object.rowid;
-    if (!loop.changed.empty() || !loop.gone.empty()) forget_changes(loop);
+    if (loop.any_noted) forget_changes(loop);
 }
 // Whether the object stands on the record that the program sees.
 bool stands_on_row(const object_info& object, const running_loop& loop);
@@ -124,10 +125,6 @@ inline bool note_brought(const object_info& object, running_loop& loop) {
 inline void note_met(const object_info& object, running_loop& loop) {
     if (!loop.brings) begin_bringing(object, loop);
     add_number(loop.met, place_number(loop.rowid));
-}
-// Whether the program may have changed records that the loop has read, and this one.
-inline bool has_changes(const running_loop& loop) {
-    return loop.any_changed || !loop.changed.empty() || !loop.as_met.empty();
 }
 inline bool is_changed(const running_loop& loop, const row_id& rowid) {
     const std::uint32_t number = place_number(rowid);

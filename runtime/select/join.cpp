@@ -29,8 +29,8 @@ bool joins_hold(const sel_state& select, std::span<const sel_join> joins) {
 // Which rows come goes by the records as the select has read them first.
 static const std::uint8_t* deciding_record(sel_object& object) {
     const std::uint8_t* const record = object.cursor.record();
+    if (!object.loop.any_noted) return record;
     const auto& as_met = object.loop.as_met;
-    if (as_met.empty()) return record;
     const auto first = as_met.find(place_number(object.info->rowid));
     if (first == as_met.end()) return record;
     static std::vector<std::uint8_t> decides;
@@ -59,15 +59,18 @@ static bool was_delivered(sel_object& object) {
     return is_done(*object.info, object.loop, object.cursor.record());
 }
 
-// Whether the object stands, perhaps once more, where the select has left it.
-static bool is_in_place(const sel_state& select, sel_object& object) {
-    const bool is_here = object.loop.place == running_loop::here;
-    if (is_here && object.info->selection == select.owner) return true;
+static bool return_into_place(const sel_state& select, sel_object& object) {
     object.lookup.forget();
-    if (is_here) return !object.loop.record;  // it has none yet, and begins
+    if (object.loop.place == running_loop::here) return !object.loop.record;  // it has none yet, and begins
     if (object.loop.place != running_loop::left || !return_to_loop(*object.info, object.loop)) return false;
     object.info->selection = select.owner;
     return true;
+}
+
+// Whether the object stands, perhaps once more, where the select has left it.
+static inline bool is_in_place(const sel_state& select, sel_object& object) {
+    const bool was_left = object.loop.place != running_loop::here || object.info->selection != select.owner;
+    return !was_left || return_into_place(select, object);
 }
 
 static int next_record(sel_state& select, sel_object& object, bool forwards) {
@@ -370,7 +373,7 @@ bool has_lost_record(const sel_state& select) {
     if (select.has(sel_of_screen | sel_rowid_mode)) return false;
     for (std::size_t i = 0; i < select.identified; ++i) {
         const sel_object& object = *select.objects[i];
-        if (!object.is_of_one_row || (object.loop.gone.empty() && !object.loop.any_changed)) continue;
+        if (!object.loop.any_noted || !object.is_of_one_row) continue;
         const row_id rowid = record_in_row(select, i);
         if (rowid_is_null(rowid)) continue;
         if (has_number(object.loop.gone, place_number(rowid))) return true;
@@ -391,7 +394,7 @@ void sel_hold_row(sel_state* select, bool renews) {
         object_info& info = *object->info;
         object->loop.shown = is_known ? object->row_record : row_id{};
         const bool is_renewed =
-            has_changes(object->loop) && !select->has(sel_rowid_mode) && take_stored(*select, i);
+            object->loop.any_noted && !select->has(sel_rowid_mode) && take_stored(*select, i);
         if (has_records && (is_renewed || object->loop.place == running_loop::here)) continue;
         const bool in_place = has_records && (select->has(sel_sort_built) || is_in_place(*select, *object));
         if (!in_place || (select->has(sel_rowid_mode) && !lock_row_again(*select)))

@@ -132,7 +132,7 @@ void put_read(std::uint8_t* to, const std::uint8_t* value, int size) {
     std::memcpy(to, value, length);
 }
 
-static void move_row(const sel_state& select) {
+[[gnu::always_inline]] static inline void move_row(const sel_state& select) {
     renew_sorted_row(select);
     for (const sel_object* const object : select.objects) {
         if (!object->whole_record) continue;
