@@ -30,6 +30,7 @@ ACCOUNT_KEYS = {"KEY who UNIQUE": 1, "KEY mark who KEY who UNIQUE": 2, "KEY who 
 DUE_KEYS = {"KEY nr UNIQUE": 1, "KEY nr UNIQUE KEY who nr": 1, "KEY who nr KEY nr UNIQUE": 2}
 PAY = "GET accounts ON INDEX {who} KEY IS {given}who LOCK SET balance -= {given}amount {mark} UPDATE accounts"
 ORDERS = {"due, nr": ["due", "nr"], "balance, nr": ["balance", "nr"], "who, due, nr": ["who", "due", "nr"]}
+ORDERS_OF_ONE = {"balance, who": ["balance", "who"], "town DESC, who": None, "who": ["who"]}
 CONDITIONS = {"": lambda row: True, "balance > 10000": lambda row: row["balance"] > 10000, "mark = 0": lambda row: row["mark"] == 0,
               "due < 6": lambda row: row["due"] < 6, "booked < 50": lambda row: row["booked"] < 50}
 
@@ -45,7 +46,7 @@ class Firm:
     def row(self, nr, who):
         due = self.dues.get(nr, dict(who=who, amount=0, due=0))
         account = self.accounts[who]
-        return dict(due, nr=nr, **account, booked=self.towns[account["town"]])
+        return dict(due, nr=nr, who=who, **account, booked=self.towns[account["town"]])
 
     def rows(self, is_outer):
         found = [(nr, due["who"]) for nr, due in self.dues.items()]
@@ -63,25 +64,31 @@ class Loop:
     """A statement, and what its body does."""
 
     def __init__(self, pick, kind, who_key, nr_key):
-        self.is_outer, has_town = pick.random() < 0.25, pick.random() < 0.5
+        self.is_single = pick.random() < 0.2  # the accounts alone, each of which pays the same
+        self.is_outer, has_town = not self.is_single and pick.random() < 0.25, not self.is_single and pick.random() < 0.5
         objects = ["accounts", "dues"] + ["towns"] * has_town
         pick.shuffle(objects)
         if self.is_outer:
             objects = [name for name in objects if name != "dues"] + ["OUTER dues"]
+        if self.is_single:
+            objects = ["accounts"]
         self.has_town = has_town
-        self.order = pick.choice(["", "", *ORDERS])
-        unfit = ["booked"] * (not has_town) + ["due"] * self.is_outer  # that would decide about the rows without a due
+        self.order = pick.choice(["", "", *(ORDERS_OF_ONE if self.is_single else ORDERS)])
+        unfit = ["booked"] * (not has_town)
+        unfit += ["due"] * (self.is_outer or self.is_single)  # that would decide about the rows without a due
         self.condition = pick.choice(["", *(each for each in CONDITIONS if not any(field in each for field in unfit))])
-        self.columns = pick.choice(["*", "nr, who, amount, due, mark, balance, town" + ", booked" * has_town])
+        columns = "nr, who, amount, due, mark, balance, town" + ", booked" * has_town
+        self.columns = pick.choice(["*", "who, mark, balance, town" if self.is_single else columns])
         self.ways = [self.way(pick, kind, who_key) for _ in range(2)]
-        self.deletes = None if self.is_outer or pick.random() < 0.5 else (pick.randint(1, 15), pick.randint(1, 15))
+        self.deletes = None if self.is_outer or self.is_single or pick.random() < 0.5 else (pick.randint(1, 15), pick.randint(1, 15))
         self.is_taken_back = kind == "INDEXED" and pick.random() < 0.3
         statement = f"SELECT {self.columns} FROM {', '.join(objects)}"
-        is_plain = not (self.is_outer or self.condition or self.order or self.columns == "*")
+        is_plain = not (self.is_outer or self.is_single or self.condition or self.order or self.columns == "*")
         if is_plain and pick.random() < 0.5:
             statement += f" WHERE nr < 8 UNION ALL {statement} WHERE nr > 7"
-        self.lines = [statement + f" WHERE {self.condition}" * bool(self.condition) + f" ORDER BY {self.order}" * bool(self.order),
-                      "DETAIL",
+        statement += f" WHERE {self.condition}" * bool(self.condition) + f" ORDER BY {self.order}" * bool(self.order)
+        statement += " FOR UPDATE" * (self.is_single and pick.random() < 0.5)
+        self.lines = [statement, "DETAIL", "SET nr = 0 SET amount = 7" * self.is_single,
                       'MESSAGE "row " str(nr) " " str(who) " " str(balance) " " str(mark)' + ' " " str(booked)' * has_town,
                       "IF nr % 2 = 0", self.ways[0][0], "ELSE", self.ways[1][0], "END-IF"]
         if self.deletes:
@@ -94,6 +101,11 @@ class Loop:
             self.lines.append(pick.choice(["SELECT * FROM accounts, dues DETAIL SET found += 1 END-SELECT",
                                            "SELECT found = COUNT(*) FROM accounts DETAIL END-SELECT",
                                            "EXTRACT apart SET found += 1 END-EXTRACT"]))
+        self.has_fee = pick.random() < 0.3  # taken when the loop has read the next row
+        if self.has_fee:
+            fees = [f"GET apart ON INDEX {who_key} KEY IS who LOCK SET apart.balance -= 1 UPDATE apart"]
+            fees += ["DO pay PARAMETERS who 1 0", 'CALL "called" PARAMETERS who 1 0'] * (kind == "INDEXED")
+            self.lines += ["AFTER " + "nr " * (not self.is_single) + "who", pick.choice(fees)]
         self.lines.append("END-SELECT")
 
     def way(self, pick, kind, who_key):
@@ -120,7 +132,8 @@ class Loop:
     def check(self, firm, lines):
         """What the rows tell is right by now; then the firm books as the body does."""
         at_start = copy.deepcopy(firm)
-        expected = [key for key in firm.rows(self.is_outer) if CONDITIONS[self.condition](firm.row(*key))]
+        keys = [(0, who) for who in firm.accounts] if self.is_single else firm.rows(self.is_outer)
+        expected = [key for key in keys if CONDITIONS[self.condition](firm.row(*key))]
         shown = []
         for line in lines:
             nr, who, *values = map(int, line.split()[1:])
@@ -129,6 +142,7 @@ class Loop:
             expected.remove((nr, who))
             shown.append((nr, who))
             row = firm.row(nr, who)
+            row["amount"] += 7 * self.is_single
             stored = [row[field] for field in ["balance", "mark"] + ["booked"] * self.has_town]
             if values != stored:
                 return f"{line}, and not {stored}"
@@ -137,13 +151,15 @@ class Loop:
                 firm.accounts[who]["balance"] -= row["amount"]
                 firm.accounts[who]["mark"] |= marks
                 firm.towns[row["town"]] += row["amount"] * in_town
+            firm.accounts[who]["balance"] -= self.has_fee
             if self.deletes and nr == self.deletes[0] and not self.is_taken_back:
                 gone = firm.dues.pop(self.deletes[1], None)
                 expected = [key for key in expected if not gone or key[0] != self.deletes[1]]
         if expected:
             return f"{expected} don't come"
-        if self.order:
-            place = [[at_start.row(*key)[field] for field in ORDERS[self.order]] for key in shown]
+        by = dict(ORDERS, **ORDERS_OF_ONE).get(self.order)
+        if by:
+            place = [[at_start.row(*key)[field] for field in by] for key in shown]
             if place != sorted(place):
                 return f"the order is {shown}"
         return None

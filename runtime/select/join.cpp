@@ -328,12 +328,13 @@ static bool is_missing() {
 }
 
 // Into `altrec`. False with ISERR_NOT_FOUND when it is gone, also when another one has got its number.
-static bool read_again(const sel_state& select, const sel_object& object, const row_id& rowid) {
+static bool read_again(const sel_state& select, const sel_object& object, const row_id& rowid,
+                       bool is_there = false) {
     object_info& info = *object.info;
     const std::uint32_t number = place_number(rowid);
     if (has_number(object.loop.gone, number)) return is_missing();
     isrowid = rowid;
-    if (set_rowid(info, object.field_list, false) != 0) return false;
+    if (!is_there && set_rowid(info, object.field_list, false) != 0) return false;
     info.o_flags &= ~ob_extracted;
     if (reread(info, 0, altrec.data(), object.field_list) != 0) return false;
     const bool is_same = !select.has(sel_sort_built)
@@ -352,18 +353,39 @@ static bool read_sorted_again(const sel_state& select, const sel_object& object,
     return was_read;
 }
 
+static bool stands_on_record(const sel_state& select, const sel_object& object) {
+    const object_info& info = *object.info;
+    return object.loop.place == running_loop::here && info.selection == select.owner &&
+           info.rowid == object.loop.rowid && !(info.o_flags & (ob_no_current | ob_all_keys));
+}
+
+// The loop goes on from where it has come to the record, also when the program has given that another key.
+static bool read_in_place(const sel_state& select, const sel_object& object) {
+    object_info& info = *object.info;
+    const std::uint32_t kept = info.o_flags & ob_rewritten;
+    info.o_flags &= ~kept;
+    const bool was_read = read_again(select, object, object.loop.rowid, true);
+    info.o_flags |= kept;
+    return was_read;
+}
+
+static bool read_loops_record(const sel_state& select, const sel_object& object, const row_id& rowid) {
+    leave_loop(*object.info);
+    const bool was_read = read_again(select, object, rowid);
+    if (was_read) object.info->selection = select.owner;
+    return was_read;
+}
+
 // The program may have changed the row's record since it was read: what is stored now goes into its fields.
 // Unless the rows are sorted, it becomes the object's current record. False when there is none.
 static bool take_stored(sel_state& select, std::size_t number) {
     sel_object& object = *select.objects[number];
     const row_id rowid = record_in_row(select, number);
     if (rowid_is_null(rowid) || !is_changed(object.loop, rowid)) return false;
-    const bool is_sorted = select.has(sel_sort_built);
-    if (!is_sorted) leave_loop(*object.info);
-    const bool was_read =
-        is_sorted ? read_sorted_again(select, object, rowid) : read_again(select, object, rowid);
+    const bool was_read = select.has(sel_sort_built)         ? read_sorted_again(select, object, rowid)
+                          : stands_on_record(select, object) ? read_in_place(select, object)
+                                                             : read_loops_record(select, object, rowid);
     if (!was_read) return false;
-    if (!is_sorted) object.info->selection = select.owner;
     if (select.as_read.empty()) select.as_read = select.joined_row;
     put_into_row(select, object, altrec.data());
     return true;
