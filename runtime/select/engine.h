@@ -104,8 +104,9 @@ void find_field_places(sel_state& select);
 void put_read(std::uint8_t* to, const std::uint8_t* value, int size);  // into the fields
 
 // renewal.cpp
-void renew_sorted_row(
-    const sel_state& select);  // the sort file of a screen has it as it was when that was built
+// The sort file of a screen has the row as it was when that was built. False when it is none any more: one of
+// its records is gone, or has another number, and no other one is joined in its place.
+bool renew_sorted_row(const sel_state& select);
 
 // sorting.cpp
 int sel_build_sort(sel_state& select, bool quiet);

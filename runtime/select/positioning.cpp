@@ -261,12 +261,14 @@ static int give_up_key(sel_state& select, int leading_parts) {
     return io_fail(ISERR_NOT_FOUND);
 }
 
+static bool put_shown_row(sel_state& select) {
+    return sel_mv_fields(&select) && sel_hooks.user_filter();
+}
+
 static int show_found_row(sel_state& select) {
-    sel_mv_fields(&select);
-    while (!sel_hooks.user_filter()) {
+    while (!put_shown_row(select)) {
         if (fetch_on(select) != 0) return -1;
         if (!row_has_key(select)) return give_up_key(select, select.start_parts);
-        sel_mv_fields(&select);
     }
     return 0;
 }
@@ -302,11 +304,8 @@ static int find_from_start(sel_state& select, Test is_wanted) {
     do
         if (sel_fetch(&select, sel_next) != 0) return -1;
     while (!is_wanted());
-    sel_mv_fields(&select);
-    while (!sel_hooks.user_filter()) {
+    while (!put_shown_row(select))
         if (sel_fetch(&select, sel_next) != 0) return -1;
-        sel_mv_fields(&select);
-    }
     return 0;
 }
 

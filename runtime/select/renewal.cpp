@@ -133,7 +133,20 @@ std::vector<joined_anew> sel_renew_joined(const sel_state* select, std::span<con
     }
 }
 
-// Empty when it is gone, also when another one has got its number.
+// As far as the sorted row tells.
+static bool has_own_key(const sel_state& select, const sel_object& object, const std::uint8_t* record) {
+    const auto is_same = [&](const object_key_part& part) {
+        const object_field& field = field_in(*object.info, part.field);
+        const sel_item* const item = obj_item_for_field(object, part.field);
+        if (!object.whole_record && (!item || item->place >= select.sort_length)) return true;
+        const int place = object.whole_record ? object.record_place + field.offset : item->place;
+        return std::memcmp(select.row + place, record + field.offset, field.width()) == 0;
+    };
+    const std::span<const object_key> keys = usable_keys(object.info->layout);
+    return keys.empty() || std::ranges::all_of(keys.front().parts, is_same);
+}
+
+// Empty when it is gone, also when another one has got its number in the file.
 static row_image stored_record(const sel_state& select, const sel_object& object) {
     object_info& info = *object.info;
     side_trip trip(info);
@@ -142,21 +155,46 @@ static row_image stored_record(const sel_state& select, const sel_object& object
     if (is_there) info.o_flags &= ~ob_extracted;
     is_there = is_there && reread(info, 0, altrec.data(), object.field_list) == 0;
     trip.go_back();
-    if (!is_there ||
-        (object.whole_record && !same_key(info, 1, select.row + object.record_place, altrec.data())))
-        return {};
+    if (!is_there && !is_absent_record()) return record_in_row(select, object);
+    if (!is_there || !has_own_key(select, object, altrec.data())) return {};
     return {altrec.data(), altrec.data() + info.layout.record_size};
 }
 
-void renew_sorted_row(const sel_state& select) {
+// Whether the others tell which one record of the object the row has.
+static bool is_named_by_others(const sel_state& select, const sel_object& object) {
+    const auto joins = joins_now(select, object, select.joined_row);
+    const auto is_joined = [&](const object_key_part& part) {
+        return std::ranges::any_of(
+            joins, [&](const sel_join& join) { return join.item->field.field == part.field; });
+    };
+    return std::ranges::any_of(usable_keys(object.info->layout), [&](const object_key& key) {
+        return (key.flags & key_rec::unique) && std::ranges::all_of(key.parts, is_joined);
+    });
+}
+
+static void make_missing(const sel_state& select, const sel_object& object) {
+    put_into_row(select, object, empty_record(object.info->layout).data());
+    std::fill_n(select.row + place_of_number(select, object), rowid_length, 0);
+}
+
+bool renew_sorted_row(const sel_state& select) {
     const bool is_of_sort = select.has(sel_of_screen) && select.has(sel_sort_built);
-    if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return;
+    if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return true;
     std::vector<row_image> stored;
     std::vector<renewed_record> records;
     for (const sel_object* const object : select.objects) {
         if (is_missing(select, *object)) continue;
         stored.push_back(stored_record(select, *object));
-        if (!stored.back().empty()) records.push_back({object->info, stored.back().data()});
+        if (!stored.back().empty()) {
+            records.push_back({object->info, stored.back().data()});
+            continue;
+        }
+        if (!is_named_by_others(select, *object)) return false;
+        make_missing(select, *object);
+        records.push_back({object->info, nullptr});
     }
     sel_renew_joined(&select, records);
+    return std::ranges::none_of(select.objects, [&](const sel_object* object) {
+        return object->group <= 1 && is_missing(select, *object);
+    });
 }

@@ -133,7 +133,6 @@ void put_read(std::uint8_t* to, const std::uint8_t* value, int size) {
 }
 
 [[gnu::always_inline]] static inline void move_row(const sel_state& select) {
-    renew_sorted_row(select);
     for (const sel_object* const object : select.objects) {
         if (!object->whole_record) continue;
         put_read(object->info->record(), select.row + object->record_place, object->info->layout.record_size);
@@ -150,13 +149,18 @@ void compute_renewed_row(sel_state& select) {
     row_passes(select, 0);
 }
 
-void sel_mv_fields(sel_state* select) {
+bool sel_mv_fields(sel_state* select) {
     curr_sh = select;
-    if (select->as_read.empty()) return move_row(*select);
+    if (!renew_sorted_row(*select)) return false;
+    if (select->as_read.empty()) {
+        move_row(*select);
+        return true;
+    }
     compute_renewed_row(*select);
     move_row(*select);
     std::ranges::copy(select->as_read, select->joined_row.begin());
     select->as_read.clear();
+    return true;
 }
 
 std::vector<row_record> sel_row_records(const sel_state* select) {

@@ -109,7 +109,9 @@ bool sel_renew_row(sel_state* select);
 // before the next GET: a change would meet another record than the one in the fields. `renews`: behind this
 // row, `sel_renew_row` may be called.
 void sel_hold_row(sel_state* select, bool renews);
-void sel_mv_fields(sel_state* select);  // the row into the program's fields
+// The row into the program's fields, on a screen as its records are stored by now. False, and nothing is
+// moved, when a screen's row has lost one of them.
+bool sel_mv_fields(sel_state* select);
 std::vector<row_record> sel_row_records(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);
 // A screen's row gets what these records of it hold by now. Where one of them joins others than before, these

@@ -314,6 +314,45 @@ TEST(lists, keep_a_joined_row_whose_record_a_colleague_has_replaced) {
     }
 }
 
+// Somebody gives hire 2 another number, removes customer 30, enters customer 40 anew, and gives hire 5 to the
+// first one.
+TEST(lists, pass_over_a_sorted_row_that_has_lost_a_record) {
+    const std::string hires = R"(
+        OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 9 code place LIKE hire END-RECORD KEY hire UNIQUE
+)";
+    const std::vector<std::string> of_inner = {"4 of 40 with 7.", "5 of 10 with 5."},
+                                   of_outer = {"3 of 30 with 0.", "4 of 40 with 7.", "5 of 10 with 5."};
+    for (const auto& [from, rows] : {std::pair("cust", of_inner), std::pair("OUTER cust", of_outer)}) {
+        SCOPED_TRACE(from);
+        const customers shop(5, hires + R"(
+            PROCEDURE main
+                OPEN hires CREATE
+                FOR hire = 1 TO 5 SET code = hire * 10 SET place = hire INSERT hires END-FOR
+                CLOSE hires
+                DO desk
+            END-PROCEDURE
+            SCREEN desk SELECT * FROM hires, )" +
+                                    from + R"( ORDER BY place ALLOW search
+            DETAIL DISPLAY concat(str(hire), " of ", str(code), " with ", str(credit), ".") @ 2,5 END-SCREEN)");
+        shop.write_file("change.spl", customer_file + hires + R"(
+            PROCEDURE main
+                GET hires KEY IS 2 LOCK SET hire = 9 UPDATE hires
+                GET hires KEY IS 5 LOCK SET code = 10 UPDATE hires
+                GET cust KEY IS 40 LOCK DELETE cust SET code = 99 INSERT cust
+                SET code = 40 SET credit = 7 INSERT cust
+                GET cust KEY IS 30 LOCK DELETE cust
+            END-PROCEDURE)");
+        shop.run("zorcmp -l -n change");
+        terminal user = shop.start();
+        press(user, "", "1 of 10 with 5.");
+        shop.run_batch("change");
+        for (const std::string& row : rows) press(user, down, row);
+        for (std::size_t left = rows.size(); --left > 0;) press(user, up, rows[left - 1]);
+        press(user, up, "1 of 10 with 5.");
+        leave(user);
+    }
+}
+
 // --- any keys ---
 
 namespace {

@@ -76,9 +76,7 @@ class column_figures {
 }  // namespace
 
 static bool row_passes_filters() {
-    if (!scr->grid) return true;
-    sel_mv_fields(scr->selection);
-    return scr_user_filter();
+    return sel_mv_fields(scr->selection) && (!scr->grid || scr_user_filter());
 }
 
 // False when not all rows have been seen: a part of a total would pass for the whole.

@@ -21,8 +21,7 @@ bool reread_row(op_link routine, bool lock) {
 
 bool current_row_into_fields(op_link routine) {
     if (scr->selection->has(sel_rowid_mode) && primary_object(routine)) return reread_row(routine, false);
-    sel_mv_fields(scr->selection);
-    return true;
+    return sel_mv_fields(scr->selection);
 }
 
 op_link selected_fields(const object_info& object) {
@@ -32,9 +31,9 @@ op_link selected_fields(const object_info& object) {
 }
 
 static bool fetch_into_fields(sel_direction direction) {
-    if (sel_fetch(scr->selection, direction) != 0) return false;
-    sel_mv_fields(scr->selection);
-    return true;
+    while (sel_fetch(scr->selection, direction) == 0)
+        if (sel_mv_fields(scr->selection)) return true;
+    return false;
 }
 
 static void abandon_filters() {
