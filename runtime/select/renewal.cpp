@@ -26,23 +26,57 @@ static bool has_changed(const sel_state& select, const sel_item& item, const row
     return std::memcmp(select.row + item.place, &before[item.place], item.field.width()) != 0;
 }
 
-// By which fields of the others the row has this record: by one that has changed, if there is any.
+static bool is_joined_to(const sel_item& item, const sel_object* wanted) {  // null: to any other
+    for (const sel_item* other = item.ring; other != &item; other = other->ring)
+        if (other->object && other->object != item.object && (!wanted || other->object == wanted))
+            return true;
+    return false;
+}
+
+// Whether the fields of the others have a unique key of the object, with a part from this one.
+static bool is_named_by(const sel_object& object, const sel_object* by) {
+    const auto is_joined = [&](const object_key_part& part, const sel_object* to) {
+        const sel_item* const item = obj_item_for_field(object, part.field);
+        return item && is_joined_to(*item, to);
+    };
+    return std::ranges::any_of(usable_keys(object.info->layout), [&](const object_key& key) {
+        return (key.flags & key_rec::unique) &&
+               std::ranges::all_of(key.parts, [&](auto& part) { return is_joined(part, nullptr); }) &&
+               std::ranges::any_of(key.parts, [&](auto& part) { return is_joined(part, by); });
+    });
+}
+
+// By which fields of the others the row has this record: by one that has changed, if there is any. A record
+// that the row has because of this one tells nothing, unless there is no other.
 static std::vector<sel_join> joins_now(const sel_state& select, const sel_object& object,
-                                       const row_image& before) {
+                                       const row_image& before, bool also_by_followers = false) {
     std::vector<sel_join> joins;
     for (const sel_item* const item : object.items) {
         const sel_item* source = nullptr;
         for (const sel_item* other = item->ring; other != item; other = other->ring) {
             if (!other->object || other->object == &object || is_missing(select, *other->object)) continue;
-            if (!source || has_changed(select, *other, before)) source = other;
+            const bool is_changed = has_changed(select, *other, before);
+            if (!is_changed && !also_by_followers && is_named_by(*other->object, &object)) continue;
+            if (!source || is_changed) source = other;
         }
         if (source) joins.push_back({item, source});
     }
-    return joins;
+    return joins.empty() && !also_by_followers ? joins_now(select, object, before, true) : joins;
+}
+
+// Whether the record that has led to this one isn't in the row any more.
+static bool has_lost_way(const sel_state& select, const sel_object& object, const row_image& before) {
+    const auto has_led = [&](const sel_object* other) {
+        return other != &object && other->group <= object.group && is_missing(select, *other) &&
+               !is_missing(select, *other, before.data()) && is_named_by(object, other);
+    };
+    return std::ranges::any_of(select.objects, has_led) &&
+           std::ranges::none_of(object.items, [&](auto* item) { return has_changed(select, *item, before); });
 }
 
 // Along the first key that begins with a joined field.
 static row_id find_joined(const sel_state& select, sel_object& object, std::span<const sel_join> joins) {
+    if (joins.empty()) return {};
     const auto join_of = [&](const object_key_part& part) {
         return std::ranges::find(joins, part.field,
                                  [](const sel_join& each) { return each.item->field.field; });
@@ -84,6 +118,11 @@ static row_image empty_record(const object_layout& layout) {
     return record;
 }
 
+static void make_missing(const sel_state& select, const sel_object& object) {
+    put_into_row(select, object, empty_record(object.info->layout).data());
+    std::fill_n(select.row + place_of_number(select, object), rowid_length, 0);
+}
+
 // Without a record the row has empty values, and what should have led to one.
 static joined_anew join_anew(const sel_state& select, sel_object& object, const row_image& before) {
     const bool was_missing = is_missing(select, object);
@@ -114,14 +153,18 @@ std::vector<joined_anew> sel_renew_joined(const sel_state* select, std::span<con
         const bool lacks_record = is_missing(*select, *object);
         const std::vector<sel_join> joins = joins_now(*select, *object, before);
         if (lacks_record && is_entered(object)) return !joins.empty();
+        if (joins.empty()) return !lacks_record && has_lost_way(*select, *object, before);
         return std::ranges::any_of(joins, [&](const sel_join& join) {
             return has_changed(*select, *join.source, before) &&
                    (lacks_record || !joins_hold(*select, {&join, 1}));
         });
     };
     for (const sel_object* const object : select->objects)
-        for (const renewed_record& each : records)
-            if (each.object == object->info && each.record) put_into_row(*select, *object, each.record);
+        for (const renewed_record& each : records) {
+            if (each.object != object->info) continue;
+            if (each.record) put_into_row(*select, *object, each.record);
+            if (each.is_gone) make_missing(*select, *object);
+        }
     std::vector<joined_anew> joined;
     for (;;) {
         const auto left = std::ranges::find_if(select->objects, is_left);
@@ -160,23 +203,6 @@ static row_image stored_record(const sel_state& select, const sel_object& object
     return {altrec.data(), altrec.data() + info.layout.record_size};
 }
 
-// Whether the others tell which one record of the object the row has.
-static bool is_named_by_others(const sel_state& select, const sel_object& object) {
-    const auto joins = joins_now(select, object, select.joined_row);
-    const auto is_joined = [&](const object_key_part& part) {
-        return std::ranges::any_of(
-            joins, [&](const sel_join& join) { return join.item->field.field == part.field; });
-    };
-    return std::ranges::any_of(usable_keys(object.info->layout), [&](const object_key& key) {
-        return (key.flags & key_rec::unique) && std::ranges::all_of(key.parts, is_joined);
-    });
-}
-
-static void make_missing(const sel_state& select, const sel_object& object) {
-    put_into_row(select, object, empty_record(object.info->layout).data());
-    std::fill_n(select.row + place_of_number(select, object), rowid_length, 0);
-}
-
 bool renew_sorted_row(const sel_state& select) {
     const bool is_of_sort = select.has(sel_of_screen) && select.has(sel_sort_built);
     if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return true;
@@ -189,9 +215,8 @@ bool renew_sorted_row(const sel_state& select) {
             records.push_back({object->info, stored.back().data()});
             continue;
         }
-        if (!is_named_by_others(select, *object)) return false;
-        make_missing(select, *object);
-        records.push_back({object->info, nullptr});
+        if (!is_named_by(*object, nullptr)) return false;
+        records.push_back({.object = object->info, .record = nullptr, .is_gone = true});
     }
     sel_renew_joined(&select, records);
     return std::ranges::none_of(select.objects, [&](const sel_object* object) {

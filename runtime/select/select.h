@@ -118,7 +118,8 @@ row_fields sel_row_fields(const sel_state* select);
 // come into the row, or empty values: it gives their objects.
 struct renewed_record {
     const object_info* object;
-    const std::uint8_t* record;  // null: the program has stored a new one, which may be what the row lacks
+    const std::uint8_t* record;  // null: a new one was stored, which may be what the row lacks
+    bool is_gone = false;        // the old one: the row has another, or lacks it
 };
 struct joined_anew {
     object_info* object;

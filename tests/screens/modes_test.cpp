@@ -814,6 +814,44 @@ TEST(modes, show_and_charge_the_customer_whose_number_a_joined_row_has_got) {
         }
 }
 
+TEST(modes, show_and_charge_the_customer_of_the_order_whose_number_a_joined_line_has_got) {
+    for (const std::string order : {"", " ORDER BY piece", " ORDER BY town"})
+        for (const std::string given : {"pieces", "all-pieces"}) {
+            SCOPED_TRACE(order + " " + given);
+            const customers shop(4, R"(
+                FIELD piece PIC 9 bill PIC 9
+                OBJECT pieces TYPE INDEXED FILE "pieces" RECORD piece bill END-RECORD KEY piece UNIQUE
+                OBJECT bills TYPE INDEXED FILE "bills" RECORD bill code END-RECORD KEY bill UNIQUE
+                OBJECT all-pieces LIKE pieces
+                MODE give PROMPT "Give" CURRENT PERFORM next-one MODE trust PROMPT "Trust" CURRENT PERFORM more
+                MODE back PROMPT "Back" CURRENT PERFORM first-one
+                PROCEDURE main
+                    OPEN pieces CREATE OPEN bills CREATE
+                    FOR bill = 1 TO 4 SET code = bill * 10 INSERT bills SET piece = bill INSERT pieces END-FOR
+                    DO desk
+                END-PROCEDURE
+                PROCEDURE next-one GET )" +
+                                        given + " KEY IS piece LOCK SET bill += 1 UPDATE " + given +
+                                        R"( END-PROCEDURE
+                PROCEDURE first-one GET pieces KEY IS piece LOCK SET bill = 1 UPDATE pieces END-PROCEDURE
+                PROCEDURE more GET cust KEY IS code LOCK SET credit += 1 UPDATE cust END-PROCEDURE
+                SCREEN desk SELECT * FROM pieces, bills, cust)" +
+                                        order + R"( ALLOW give trust back search
+                DETAIL DISPLAY concat(str(piece), " on ", str(bill), " of ", str(code), " ", town, " with ",
+                    str(credit), ".") @ 2,5
+                END-SCREEN)");
+            terminal user = shop.start();
+            press(user, "", "1 on 1 of 10 town10   with 5.");
+            press(user, down + down + "g", "3 on 4 of 40 town40   with 5.");
+            press(user, "t", "3 on 4 of 40 town40   with 6.");
+            press(user, "g", "3 on 5 of 0          with 0.");  // there is none
+            press(user, "b", "3 on 1 of 10 town10   with 5.");
+            press(user, "t", "3 on 1 of 10 town10   with 6.");
+            leave(user);
+            EXPECT_EQ(shop.stored(), " 10 town10    6\n 20 town20    5\n 30 town30    5\n 40 town40    6\n");
+        }
+}
+
 TEST(modes, stay_on_a_sorted_row_that_has_got_another_customer_when_the_list_is_drawn_anew) {
     for (const std::string refresh : {"REFRESH REVIEW", "RE-SELECT REFRESH REVIEW"}) {
         SCOPED_TRACE(refresh);
