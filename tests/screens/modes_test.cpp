@@ -814,6 +814,39 @@ TEST(modes, show_and_charge_the_customer_whose_number_a_joined_row_has_got) {
         }
 }
 
+TEST(modes, with_a_lock_begin_with_a_joined_row_as_others_have_stored_it_and_not_without_its_records) {
+    for (const std::string order : {"", " ORDER BY town"}) {
+        SCOPED_TRACE(order);
+        const customers shop(2, R"(
+            FIELD hire PIC 99
+            OBJECT hires TYPE INDEXED FILE "hires" RECORD hire code END-RECORD KEY hire UNIQUE
+            MODE look PROMPT "Look" CURRENT LOCK PERFORM looking
+            PROCEDURE main
+                OPEN hires CREATE
+                FOR hire = 1 TO 2 SET code = 10 INSERT hires END-FOR
+                CLOSE hires
+                DO desk
+            END-PROCEDURE
+            PROCEDURE looking DISPLAY concat("he has ", str(credit), ".") @ 16,5 END-PROCEDURE
+            SCREEN desk SELECT * FROM hires, cust)" +
+                                    order + R"( ALLOW look search
+            DETAIL DISPLAY hire @ 2,5 credit @ 2,25 END-SCREEN)");
+        shop.write_file("other.spl", customer_file + R"(
+            PROCEDURE main
+                GET cust KEY IS 10 LOCK
+                IF credit = 5 SET credit = 7 UPDATE cust ELSE DELETE cust END-IF
+            END-PROCEDURE)");
+        shop.run("zorcmp -l -n other");
+        terminal user = shop.start();
+        press(user, "", "Look");
+        shop.run_batch("other");
+        press(user, "l", "he has 7.");
+        shop.run_batch("other");
+        expect_message(user, "l", "can't re-read");
+        leave(user);
+    }
+}
+
 TEST(modes, show_and_charge_the_customer_of_the_order_whose_number_a_joined_line_has_got) {
     for (const std::string order : {"", " ORDER BY piece", " ORDER BY town"})
         for (const std::string given : {"pieces", "all-pieces"}) {

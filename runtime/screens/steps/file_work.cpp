@@ -68,6 +68,16 @@ bool take_record(op_link routine, int mode_flags) {
     return refuse_lost(error);
 }
 
+bool take_joined_row(op_link routine) {
+    if (!scr->selection) return true;
+    give_back_reads(*running_step);
+    const bool is_there = std::ranges::none_of(running_step->joined, &joined_record::is_gone);
+    if (!is_there) return refuse_lost(ISERR_NOT_FOUND);
+    keep_fields(*running_step);
+    if (shows_old_row()) show_row(routine);
+    return true;
+}
+
 void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
     object_info* const object = primary_object(routine);
     if (!object) return;

@@ -121,6 +121,7 @@ static bool prepare(mode_step& step) {
         note_form_values(step.routine, step.progress);
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
     if (step.kind() == 0) keep_fields(step.record);
+    if (!step.object && (step.flags & mode_rec::lock) && !take_joined_row(step.routine)) return false;
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
     sub_screen = 0;
