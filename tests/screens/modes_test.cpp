@@ -2102,6 +2102,54 @@ TEST(modes, work_on_the_callers_record_in_whatever_order_their_screen_has_its_ro
 }
 
 // It has fields of its own, so that screen means no record there.
+// The list still shows the town that she had.
+TEST(modes,
+     open_the_card_of_the_marked_customer_also_where_a_colleague_has_given_her_another_place_in_its_order) {
+    const std::string by_town = "SELECT * FROM cust ORDER BY town START-ON-CURRENT-RECORD",
+                      hires_of = "SELECT * FROM hires, cust ORDER BY ";
+    const struct {
+        std::string list, card, named, shown;
+    } cases[] = {{"PRIMARY cust", by_town, "", "30moved"},
+                 {hires_of + "hire", by_town, "", "30moved"},
+                 {hires_of + "town", by_town, "", "30moved"},
+                 {hires_of + "hire", "PRIMARY cust ON INDEX 2", "", "30moved"},
+                 {hires_of + "hire", by_town, "SET town = 'town20'", "20town20"}};
+    for (const auto& [list, card, named, shown] : cases) {
+        SCOPED_TRACE(list + " " + card + " " + named);
+        std::string files = customer_file;
+        files.insert(files.rfind("UNIQUE") + 6, " KEY town");
+        screen_program shop;
+        shop.write_file("main.spl", files + R"(
+            FIELD hire PIC 9
+            OBJECT hires TYPE INDEXED FILE "hires" RECORD hire code END-RECORD KEY hire UNIQUE
+            MODE look PROMPT "Look" CURRENT PERFORM looking
+            PROCEDURE main
+                OPEN cust CREATE OPEN hires CREATE
+                FOR hire = 1 TO 5
+                    SET code = hire * 10 SET town = concat("town", str(code)) INSERT cust INSERT hires
+                END-FOR
+                CLOSE cust CLOSE hires
+                DO desk
+            END-PROCEDURE
+            PROCEDURE looking )" + named +
+                                        R"( DO card END-PROCEDURE
+            SCREEN desk )" + list + R"( REVIEW OCCURS 4 REVIEW-FROM-START ALLOW look search
+            DETAIL DISPLAY code @ 2,5 town CONFIRM WHEN FALSE END-CONFIRM END-SCREEN
+            SCREEN card WINDOW @ 10,5 TO @ 18,60 )" +
+                                        card + R"( ALLOW search
+            DETAIL DISPLAY concat("card ", str(code), town) @ 14,10 END-SCREEN)");
+        shop.write_file("move.spl", files + R"(
+            PROCEDURE main GET cust KEY IS 30 LOCK SET town = "moved" UPDATE cust END-PROCEDURE)");
+        shop.run("zorcmp -l -n main move");
+        terminal user = shop.start();
+        press(user, "", "Look");
+        user.type(down + down);
+        wait_until_idle(user);
+        shop.run_batch("move");
+        press(user, "l", "card " + shown);
+    }
+}
+
 TEST(modes, work_off_the_rows_in_a_program_that_a_screen_calls) {
     customers shop(2, R"(
         MODE settle PROMPT "Settle" CURRENT PERFORM settling

@@ -123,11 +123,31 @@ static const seen_record* record_around() {
     return nullptr;
 }
 
-// In a SELECT's own order, a field that the program has changed or hasn't read would name another record.
+// Whether the program has named no place in the screen's order: its fields still hold there what was read.
+// The record may have got another place since.
+static bool has_order_as_read(object_info& object) {
+    const seen_record* const around = record_around();
+    const std::vector<std::uint8_t> read = around ? around->values : as_last_seen(object);
+    const auto& key = object.layout.keys.front().parts;
+    bool has_own_order = false;
+    for (const sel_item* const item : scr->selection->order) {
+        if (std::ranges::count(key, item->field.field, &object_key_part::field) > 0) continue;
+        const int at = item->field.offset, end = at + item->field.width();
+        const bool was_read = end <= std::ssize(read);
+        if (was_read ? !std::equal(&read[at], read.data() + end, object.record() + at)
+                     : !is_empty(object, item->field))
+            return false;
+        has_own_order = true;
+    }
+    return has_own_order;
+}
+
+// In another order, a field that somebody has changed since, or that the program hasn't read, would name
+// another record.
 static bool find_by_first_key(op_link routine, object_info& object) {
     const auto& keys = object.layout.keys;
-    if (starts_at_key(routine) || scr->selection->objects.size() != 1 || keys.empty() ||
-        !(keys.front().flags & key_rec::unique))
+    if (scr->selection->objects.size() != 1 || keys.empty() || !(keys.front().flags & key_rec::unique) ||
+        (starts_at_key(routine) && !has_order_as_read(object)))
         return false;
     const auto is_given = [&](const object_key_part& part) {
         return !is_empty(object, field_in(object, part.field));
@@ -242,7 +262,8 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
         go_to_named_record(routine, *first_mode, call_flags);
         if (may_be_next && !has_current_row(routine)) sel_restart(scr->selection, false);
     } else if (starts_at_key(routine) && !first_mode) {
-        sel_find(scr->selection);
+        object_info* const object = primary_object(routine);
+        if (!object || !find_by_first_key(routine, *object)) sel_find(scr->selection);
     }
     if (initial_mode != 0) {
         const step_end result = proc_init_mode(routine, initial_mode, call_flags);
