@@ -376,6 +376,32 @@ TEST(shown_records, are_as_they_are_stored_behind_every_step) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 30 town30    5\n");
 }
 
+TEST(shown_records, have_behind_a_mode_what_a_colleague_and_the_program_itself_have_stored_meanwhile) {
+    const std::string by_another = "GET others KEY IS code LOCK SET others.credit = 7 UPDATE others";
+    for (const std::string clauses : {"", " REVIEW OCCURS 3 REVIEW-FROM-START"})
+        for (const std::string& stored : {std::string("SET credit = 7 UPDATE cust"), by_another}) {
+            SCOPED_TRACE(stored + clauses);
+            const customers shop(
+                3, R"(
+                OBJECT others LIKE cust NO-JOINS
+                MODE trust PROMPT "Trust" CURRENT PERFORM more
+                PROCEDURE more )" +
+                       stored +
+                       R"( DISPLAY "Trusted" @ 10,10 PAUSE CLEAR @ 10,10 TO @ 10,20 END-PROCEDURE
+                SCREEN main PRIMARY cust)" +
+                       clauses + R"( ALLOW search trust
+                DETAIL DISPLAY concat(str(code), town, str(credit), ".") @ 3,10
+                    CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
+            colleague other(shop);
+            terminal user = shop.start();
+            press(user, "", "10town10  5.");
+            press(user, down + "t", "Trusted");
+            other.does(colleague::renames, 20);
+            press(user, enter, "20u20     7.");
+            leave(user);
+        }
+}
+
 TEST(shown_records, are_next_behind_a_removed_one_whatever_the_steps_between_look_at) {
     const std::string look = " SAVE cust GET cust KEY IS 50 RESTORE cust ";
     const customers shop(6,

@@ -301,8 +301,8 @@ static walk_stop behind_last_statement(mode_step& step) {
 
 // What the DETAIL shows beside its fields may follow from what was typed, and a screen that was called into
 // the window has shown a record of its own there. What the fields' VALIDATIONS have shown stays.
-static void show_corrected(const mode_step& step) {
-    const bool is_corrected = has_all(step.flags, mode_rec::correct | mode_rec::process) ||
+static void show_corrected(const mode_step& step, bool is_renewed) {
+    const bool is_corrected = is_renewed || has_all(step.flags, mode_rec::correct | mode_rec::process) ||
                               (step.object ? (step.object->o_flags & ob_updated) != 0  // by the program
                                            : shows_old_row()) ||
                               (step.input_drawing != 0 && last_drawing() != step.input_drawing);
@@ -322,16 +322,18 @@ static void show_stored(const mode_step& step) {
 
 static step_end finish(mode_step& step, bool was_declined) {
     const bool is_led = follow_program(step.record, step.flags);
+    const bool is_renewed = !is_led && step.kind() == 0 && take_stored_by_others(step.record);
     last_step.record = step.record.own;
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags)) {
         if (was_declined && !is_led) show_stored(step);
         if (has_review(step.routine)) {
+            if (is_renewed && !(step.object->o_flags & ob_any_change)) show_row(step.routine);
             fin_review(step.routine, step.flags);
         } else if (is_led) {
             show_where_led(step.routine);
         } else {
             follow_record(step.routine);
-            show_corrected(step);
+            show_corrected(step, is_renewed);
         }
     }
     if (!was_declined) escape = 0;

@@ -384,6 +384,23 @@ void give_back_reads(step_record& step, bool goes_on) {
     if (!goes_on) step.others.clear();
 }
 
+bool take_stored_by_others(step_record& step) {
+    seen_record& own = step.own;
+    if (!own.place.object || own.values.empty() || is_undone(own.place)) return false;
+    object_info& object = *own.place.object;
+    if (!has_current(object) || object.rowid != own.place.rowid) return false;
+    const scoped_value<int> kept_iserrno(iserrno);
+    const record_place place = record_place_of(object);
+    const std::vector<std::uint8_t> shown(object.record(), object.record() + object.layout.record_size);
+    const bool is_there = reread_in_place(object);
+    if (is_there)
+        renew_fields(own);
+    else
+        stand_at_place_of(own);
+    forget_reads(place);
+    return !std::ranges::equal(shown, std::span(object.record(), shown.size()));
+}
+
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
 // False when the record is gone.
 static bool stay_on_own_record(const step_record& step, int mode_flags) {

@@ -121,6 +121,9 @@ void count_entered_as_read(step_record& step);
 void forget_entered(step_record& step);
 // `goes_on`: with what the program has assigned for another record, too, which it may also mean for this one.
 void give_back_reads(step_record& step, bool goes_on = false);
+// Behind the step, what others have stored in its record comes into the fields, also the program itself by
+// another object. True when the screen is to show that.
+bool take_stored_by_others(step_record& step);
 bool has_joined_row(const step_record& step);  // whether it has joined records, and all are there
 // A second page that reads the step's record again, and may store it. Then the first one goes on in the same
 // way, with what the user has changed there: neither what he has cancelled on the second page nor what others
