@@ -173,8 +173,8 @@ int object_cursor::step(bool forwards, std::uint32_t lock) {
     const int result =
         nextprev(*object, (forwards ? get_next : get_previous) | lock, image.data(), sent_list);
     object->selected = choice;  // an UPDATE must not write fields that the program hasn't got
-    reads = object->count.reads;
     ++object->count.gets;
+    used = object->count;
     if (result >= 0) return 0;
     return is_absent_record() ? io_fail(ISERR_END) : -1;
 }
@@ -211,7 +211,7 @@ int object_cursor::read(bool forwards, std::uint32_t lock) {
 int object_cursor::read_again(std::uint32_t lock) {
     const int result = reread(*object, lock, image.data(), sent_list);
     object->selected = choice;
-    reads = object->count.reads;
+    used = object->count;
     return result < 0 ? -1 : 0;
 }
 
@@ -227,5 +227,9 @@ int object_cursor::read_on_at(const row_id& rowid) {
 }
 
 bool object_cursor::was_last_to_read() const {
-    return object && reads == object->count.reads;
+    return object && used.reads == object->count.reads;
+}
+
+bool object_cursor::has_last_record() const {
+    return object && !choice && used == object->count;
 }

@@ -42,6 +42,7 @@ class object_cursor {
     int read_again(std::uint32_t lock);                // the object's current record
     int read_on_at(const row_id& rowid);               // goes there, as if reading on had led to it
     bool was_last_to_read() const;                     // nobody else has read the object since
+    bool has_last_record() const;                      // nor done anything with it; and it was read whole
     bool has_key_of(const std::uint8_t* other) const;  // the record that was read, in the index read along
     std::uint8_t* record() { return image.data(); }
 
@@ -74,7 +75,7 @@ class object_cursor {
     std::vector<const std::uint8_t*> start_values;
     bool start_exclusive = false;
     int skipped_parts = 0;
-    std::int32_t reads = -1;                               // of the object, by then
+    io_counters used{.reads = -1};                         // of the object, by then
     std::vector<std::uint8_t> image, target, last_target;  // records; of the targets only the key counts
     bool target_exclusive = false;
 };

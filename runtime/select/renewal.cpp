@@ -195,8 +195,11 @@ static row_image stored_record(const sel_state& select, const sel_object& object
     side_trip trip(info);
     std::copy_n(select.row + place_of_number(select, object), rowid_length, isrowid.begin());
     bool is_there = set_rowid(info, object.field_list, false) == 0;
-    if (is_there) info.o_flags &= ~ob_extracted;
-    is_there = is_there && reread(info, 0, altrec.data(), object.field_list) == 0;
+    const bool has_record = info.state == 'I' || info.state == 'M';  // a file server is asked once for each row
+    if (is_there && !has_record) {
+        info.o_flags &= ~ob_extracted;
+        is_there = reread(info, 0, altrec.data(), object.field_list) == 0;
+    }
     trip.go_back();
     if (!is_there && !is_absent_record()) return record_in_row(select, object);
     if (!is_there || !has_own_key(select, object, altrec.data())) return {};

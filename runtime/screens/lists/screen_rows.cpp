@@ -147,12 +147,22 @@ void forget_reads(const record_place& place) {
         object.o_flags = (object.o_flags & ~ob_any_change) | place.changes;
 }
 
+// A file server needn't be asked for what it has just sent.
+static std::vector<std::uint8_t> as_last_seen(const sel_state& selection, sel_object& from,
+                                              const record_place& place) {
+    object_info& object = *place.object;
+    const bool is_read = object.known.empty() && !selection.has(sel_sort_built) &&
+                         from.row_record == place.rowid && from.cursor.has_last_record();
+    if (!is_read) return as_last_seen(object);
+    return {from.cursor.record(), from.cursor.record() + object.layout.record_size};
+}
+
 row_stay::row_stay(sel_state& selection) : fields(sel_row_fields(&selection)) {
     for (sel_object* const each : selection.objects) {
         object_info& object = *each->info;
         const record_place place = record_place_of(object);
         if (rowid_is_null(place.rowid)) continue;
-        places.push_back({place, each, as_last_seen(object)});
+        places.push_back({place, each, as_last_seen(selection, *each, place)});
     }
     if (!fields.fields.empty()) keeper.start(fields);
 }
