@@ -262,8 +262,8 @@ static bool lies_in_database_of_log(std::string_view path) {
 
 bool is_business_of_log(const std::string& path) {
     struct stat file;
-    return settings_name_log(path).value_or(stat(path.c_str(), &file) != 0 ||
-                                            (file.st_mode & (S_IWGRP | S_IWOTH)) != 0);
+    const auto is_shared = [&] { return geteuid() != 0 && (file.st_mode & (S_IWGRP | S_IWOTH)) != 0; };
+    return settings_name_log(path).value_or(stat(path.c_str(), &file) != 0 || is_shared());
 }
 
 static std::optional<file_writers> log_writers;  // none when they can't be told
