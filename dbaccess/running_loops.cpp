@@ -340,14 +340,10 @@ void forget_changes(running_loop& loop) {
 
 static void keep_as_met(running_loop& loop, std::uint32_t number, const std::uint8_t* before,
                         const std::uint8_t* written) {
-    const auto is_same = [&](const io_range& range) {
-        return std::memcmp(before + range.offset, written + range.offset, range.length) == 0;
-    };
-    if (std::ranges::all_of(loop.deciding, is_same)) return;
-    const auto [kept, is_first] = loop.as_met.try_emplace(number);
-    if (!is_first) return;
     for (const io_range& range : loop.deciding)
-        kept->second.insert(kept->second.end(), before + range.offset, before + range.offset + range.length);
+        if (std::memcmp(before + range.offset, written + range.offset, range.length) != 0)
+            loop.as_met.try_emplace({number, range.offset}, before + range.offset,
+                                    before + range.offset + range.length);
 }
 
 void note_coming_change(object_info& object, const std::uint8_t* record, std::uint32_t list) {
@@ -385,7 +381,10 @@ void note_other_record(const object_info& object, bool is_new) {
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file) continue;
         loop->any_noted = true;
-        if (is_new) loop->as_met.erase(place);
+        if (is_new) {
+            const auto kept = values_as_met(*loop, place);
+            loop->as_met.erase(kept.begin(), kept.end());
+        }
         const bool was_there = add_number(loop->gone, place);
         const bool was_brought = has_number(loop->brought, number);
         if (was_brought) remove_number(loop->brought, number);

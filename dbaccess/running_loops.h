@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <string>
 #include <utility>
 #include <vector>
@@ -52,11 +53,11 @@ struct running_loop {
     bool any_noted = false;  // of all this
     record_numbers changed, renamed_records, gone;
     bool any_changed = false;
-    // Those that the loop has read and may meet again, and the bytes by which it decides which rows come: as
-    // it has met them, where the program has changed these since.
+    // Those that the loop has read and may meet again. Of the fields that may decide which rows come, what
+    // the program has changed there since is kept as the loop has met it: by the record and its offset.
     record_numbers met;
     std::vector<io_range> deciding;
-    std::map<std::uint32_t, std::vector<std::uint8_t>> as_met;
+    std::map<std::pair<std::uint32_t, std::uint16_t>, std::string> as_met;
     // What the open transaction has taken out of these sets by deleting it, or put into `gone`, and the
     // numbers of its new records.
     struct changed_record {
@@ -126,9 +127,13 @@ inline void note_met(const object_info& object, running_loop& loop) {
     if (!loop.brings) begin_bringing(object, loop);
     add_number(loop.met, place_number(loop.rowid));
 }
+inline auto values_as_met(const running_loop& loop, std::uint32_t number) {
+    return std::ranges::subrange(loop.as_met.lower_bound({number, 0}),
+                                 loop.as_met.lower_bound({number + 1, 0}));
+}
 inline bool is_changed(const running_loop& loop, const row_id& rowid) {
     const std::uint32_t number = place_number(rowid);
-    return loop.any_changed || has_number(loop.changed, number) || loop.as_met.contains(number);
+    return loop.any_changed || has_number(loop.changed, number) || !values_as_met(loop, number).empty();
 }
 // Whether this record, which has the number of the one that the loop has read last, is that one.
 bool is_record_read(const object_info& object, const running_loop& loop, const std::uint8_t* record);

@@ -80,10 +80,18 @@ void begin_reading(sel_state& select);                                 // fetch.
 // join.cpp: makes a record of the only object current, reads it and tests it. ISERR_NOT_FOUND when it is gone
 // or no longer qualifies.
 int read_row_record(sel_state& select, const row_id& rowid, bool lock);
-// Whether the program has deleted a record since it was sorted that this row alone shows.
-bool has_lost_record(const sel_state& select);
 bool joins_hold(const sel_state& select, std::span<const sel_join> joins);  // in the row
 void continue_from_record(sel_state& select);  // the next fetch reads on from the first object's current one
+// Whether the object stands, perhaps once more, where the select has left it.
+bool return_into_place(const sel_state& select, sel_object& object);
+inline bool is_in_place(const sel_state& select, sel_object& object) {
+    const bool was_left = object.loop.place != running_loop::here || object.info->selection != select.owner;
+    return !was_left || return_into_place(select, object);
+}
+
+// held_rows.cpp
+// Whether the program has deleted a record since it was sorted that this row alone shows.
+bool has_lost_record(const sel_state& select);
 
 // rows.cpp
 void push_value(const plain_value& value);
