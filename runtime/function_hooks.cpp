@@ -11,6 +11,7 @@
 #include "runtime/program/working_directory.h"
 #include "runtime/reports/reports.h"
 #include "runtime/screens/help/quick_links.h"
+#include "runtime/screens/modes/modes.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/statements/statement_operations.h"
 #include "spool/spool.h"
@@ -21,21 +22,9 @@ static op_link find_field_of_program(std::string_view name) {
     return field_named(get(head, op_header::h_fields), name);
 }
 
-// A procedure or menu is part of the screen that calls it: there the user has chosen the mode. Without such a
-// screen, or where the call names modes, it has its own.
-static const scr_frame& frame_with_mode() {
-    const scr_frame* frame = scr;
-    const auto is_screen = [](const scr_frame& one) {
-        return (get(one.record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::screen;
-    };
-    while (frame && !is_screen(*frame) && !(frame->flags & frame_modes_named))
-        frame = frame->caller;
-    return frame ? *frame : *scr;
-}
-
 static running_mode mode_of_screen() {
     if (!scr) return {};
-    const scr_frame& frame = frame_with_mode();
+    const scr_frame& frame = frame_with_mode(*scr);
     if (!frame.mode) return {.has_list = frame.has_modes()};
     const op_link mode = frame.mode->program == prg ? frame.mode->mode : mode_named(frame.mode->name);
     return {static_cast<int>(mode), frame.mode->name, frame.has_modes()};
@@ -43,7 +32,8 @@ static running_mode mode_of_screen() {
 
 static int review_row() {
     if (!scr || (get(scr->record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::menu) return 0;
-    return get(scr->record(), screen_rec::s_base) + scr->review_line + scr->row;
+    const scr_frame& frame = frame_with_mode(*scr);
+    return get(frame.record(), screen_rec::s_base) + frame.review_line + frame.row;
 }
 
 static int wait_for_input() {

@@ -224,6 +224,34 @@ TEST(modes, are_those_of_the_screen_in_a_procedure_that_it_calls) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 entry     7\n");
 }
 
+TEST(modes, ask_on_a_page_that_a_procedure_of_the_screen_calls) {
+    for (const auto& [list, row] :
+         {std::pair("", "row 0."), std::pair(" REVIEW OCCURS 3 REVIEW-FROM-START", "row 4.")}) {
+        SCOPED_TRACE(list);
+        const customers shop(2, R"(
+            FIELD at-row PIC 99
+            SCREEN main PRIMARY cust)" +
+                                    std::string(list) + R"( ALLOW entry correct
+            DETAIL
+                ACCEPT code @ 4,10 WHEN SCREEN-MODE <> correct SHOW-VALUE HELP "Code?"
+                DO more
+                CONFIRM AUTO CONFIRMED DISPLAY concat("row ", str(at-row), ".") @ 12,5 END-CONFIRM
+            END-SCREEN
+            PROCEDURE more SET at-row = review-row DO more-page SAME ONCE END-PROCEDURE
+            SCREEN more-page DETAIL ACCEPT credit @ 4,20 HELP "Credit?" END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "Correct");
+        press(user, "c", "Credit?");
+        press(user, "8\r", row);
+        press(user, "e", "Code?");
+        press(user, "15\r", "Credit?");
+        press(user, "9\r", "Code?");
+        press(user, cancel, "Enter values");
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 10 town10    8\n 15           9\n 20 town20    5\n");
+    }
+}
+
 TEST(modes, change_the_file_only_when_confirmed) {
     const customers shop(2, form());
     terminal user = shop.start();

@@ -161,6 +161,15 @@ static void take_procedure_modes(op_link routine, op_link list) {
     if (known.can_find) scr->flags |= frame_can_find;
 }
 
+const scr_frame& frame_with_mode(const scr_frame& frame) {
+    const auto is_screen = [](const scr_frame& one) {
+        return (get(one.record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::screen;
+    };
+    const scr_frame* found = &frame;
+    while (found && !is_screen(*found) && !(found->flags & frame_modes_named)) found = found->caller;
+    return found ? *found : frame;
+}
+
 void mode_list(op_link routine, int call_flags, op_link modes) {
     const scr_frame* const caller = scr->caller;
     if ((call_flags & do_flags::show) || (caller && !caller->has_modes())) return;
@@ -170,8 +179,9 @@ void mode_list(op_link routine, int call_flags, op_link modes) {
         if (list != 0 && !scr->customisation && is_kind(routine, screen_rec::procedure))
             return take_procedure_modes(routine, list);
         scr->modes = scr->own_modes = trim_modes(routine, list);
-    } else if (caller && caller->mode && valid_mode(routine, *caller->mode) == mode_usable) {
-        scr->modes = scr->own_modes = {*caller->mode};
+    } else if (const mode_entry* const mode = caller ? frame_with_mode(*caller).mode : nullptr;
+               mode && valid_mode(routine, *mode) == mode_usable) {
+        scr->modes = scr->own_modes = {*mode};
     }
     if (!scr->has_modes()) return;
     choose_first_mode(routine);

@@ -13,6 +13,10 @@ enum mode_validity { mode_not_now = -1, mode_unusable = 0, mode_usable = 1 };  /
 mode_validity valid_mode(op_link routine, const mode_entry& mode);
 bool mode_condition_holds(const mode_entry& mode);
 
+// A procedure or menu is part of the screen that calls it: there the user has chosen the mode. Without such a
+// screen, or where the call names modes, it has its own.
+const scr_frame& frame_with_mode(const scr_frame& frame);
+
 // Makes the first mode current that has all these flags; false, and a beep unless `quiet`, when there is
 // none.
 bool mode_np(int flags, bool quiet);

@@ -5,6 +5,7 @@
 
 #include "display/client/client_info.h"
 #include "runtime/dispatch.h"
+#include "runtime/screens/modes/modes.h"
 
 void refresh_window() {
     disp_refresh(scr->window);
@@ -21,7 +22,7 @@ static bool continues_record(const scr_frame& frame) {
     if (kind == screen_rec::procedure) return true;
     if (kind != screen_rec::screen || get(frame.record(), screen_rec::s_review) & screen_rec::has_review)
         return false;
-    const mode_entry* const mode = frame.caller->mode;
+    const mode_entry* const mode = frame_with_mode(*frame.caller).mode;
     return frame.own_modes.empty() ||
            (frame.own_modes.size() == 1 && mode && mode->mode == frame.own_modes.front().mode);
 }
