@@ -200,10 +200,11 @@ enum frame_flag : std::uint32_t {
     frame_filter_highlight = 0x4000,
     frame_only_highlighted = 0x8000,
     frame_row_highlighted = 0x10000,
-    frame_gap_closed = 0x20000,  // the current record left the list, and the next one is current now
-    frame_stored = 0x40000,      // the step has done its file work
-    frame_in_sight = 0x80000,    // the DETAIL runs up to its first field for a record that it has shown
+    frame_gap_closed = 0x20000,    // the current record left the list, and the next one is current now
+    frame_stored = 0x40000,        // the step has done its file work
+    frame_in_sight = 0x80000,      // the DETAIL runs up to its first field for a record that it has shown
     frame_modes_named = 0x100000,  // by the call
+    frame_in_callers_mode = 0x200000,
 };
 
 // One selectable mode of a running screen.

@@ -224,6 +224,108 @@ TEST(modes, are_those_of_the_screen_in_a_procedure_that_it_calls) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 entry     7\n");
 }
 
+// A colleague changes the customer while the record stands on the screen.
+TEST(modes, are_refused_for_a_record_that_does_not_allow_them_any_more) {
+    const std::string list = " REVIEW OCCURS 2 REVIEW-FROM-START",
+                      sorted = "SELECT * FROM cust ORDER BY town";
+    const std::vector<std::string> plain = {"PRIMARY cust", "PRIMARY cust" + list, sorted + " FOR UPDATE"},
+                                   all = {plain[0], plain[1], sorted, "SELECT code, credit FROM cust",
+                                          "SELECT * FROM cust, towns ORDER BY credit" + list};
+    const struct {
+        std::string kind, offers;
+        const std::vector<std::string>& screens;
+    } cases[] = {{"CURRENT", "paid 1 with 5.", all},
+                 {"CURRENT LOCK", "paid 1 with 5.", all},
+                 {"CORRECT PROCESS CURRENT", "Credit?", plain},
+                 {"DUPLICATE CURRENT", "Credit?", plain},
+                 {"REMOVE PROCESS CURRENT", "Confirm", plain}};
+    for (const auto& [kind, offers, screens] : cases)
+        for (const std::string& screen : screens) {
+            SCOPED_TRACE(kind + " " + screen);
+            const customers shop(2, R"(
+                FIELD paid PIC 9
+                OBJECT towns LIKE cust NO-JOINS
+                MODE pay PROMPT "Pay" )" +
+                                        kind + R"( WHEN credit = 5 NO-HIDE PERFORM paying
+                MODE look PROMPT "Look" PERFORM looking
+                PROCEDURE paying SET paid += 1 DO looking END-PROCEDURE
+                PROCEDURE looking DISPLAY concat("paid ", str(paid), " with ", str(credit), ".") @ 12,5 END-PROCEDURE
+                SCREEN main )" + screen +
+                                        R"( ALLOW pay look search
+                DETAIL DISPLAY concat("has ", str(credit), ".") @ 2,5 ACCEPT credit @ 2,20 HELP "Credit?"
+                    CONFIRM AUTO END-CONFIRM END-SCREEN)");
+            shop.write_file("other.spl", customer_file + R"(
+                PROCEDURE main GET cust KEY IS 10 LOCK SET credit = 12 - credit UPDATE cust END-PROCEDURE)");
+            shop.run("zorcmp -l -n other");
+            terminal user = shop.start();
+            press(user, "", "Pay");
+            shop.run_batch("other");
+            press(user, "pl", "paid 0 with 7.");
+            EXPECT_EQ(shop.stored(), " 10 town10    7\n 20 town20    5\n");
+            shop.run_batch("other");
+            press(user, "l", "has 5.");
+            press(user, "p", offers);
+        }
+}
+
+TEST(modes, work_with_what_their_record_holds_by_then) {
+    const std::string list = " REVIEW OCCURS 2 REVIEW-FROM-START", joined = "SELECT * FROM cust, hires";
+    for (const std::string& screen : {std::string("PRIMARY cust"), "PRIMARY cust" + list, joined,
+                                      joined + list, joined + " ORDER BY credit" + list}) {
+        SCOPED_TRACE(screen);
+        const customers shop(2, R"(
+            FIELD paid PIC 9
+            OBJECT hires TYPE INDEXED FILE "hires" RECORD code paid END-RECORD KEY code UNIQUE
+            MODE reckon PROMPT "Reckon" CURRENT PERFORM reckoning
+            MODE pay PROMPT "Pay" CURRENT PERFORM paying
+            PROCEDURE main OPEN hires CREATE SET code = 10 INSERT hires CLOSE hires DO desk END-PROCEDURE
+            PROCEDURE reckoning SET credit = 99 DISPLAY "reckoned" @ 12,5 END-PROCEDURE
+            PROCEDURE paying DISPLAY concat("pays ", str(credit), ".") @ 12,5 END-PROCEDURE
+            SCREEN desk )" + screen +
+                                    R"( ALLOW reckon pay search
+            DETAIL DISPLAY code @ 2,5 credit @ 2,20 CONFIRM AUTO END-CONFIRM END-SCREEN)");
+        shop.write_file("other.spl", customer_file + R"(
+            PROCEDURE main GET cust KEY IS 10 LOCK SET credit = 7 UPDATE cust END-PROCEDURE)");
+        shop.run("zorcmp -l -n other");
+        terminal user = shop.start();
+        press(user, "", "Pay");
+        press(user, "r", "reckoned");
+        press(user, "p", "pays 5.");
+        shop.run_batch("other");
+        press(user, "p", "pays 7.");
+        leave(user);
+    }
+}
+
+TEST(modes, that_a_call_names_are_judged_by_the_record_that_it_names) {
+    const customers shop(2, R"(
+        MODE pay PROMPT "Pay" CURRENT LOCK WHEN credit = 7 NO-HIDE PERFORM paying
+        PROCEDURE main
+            GET cust KEY IS 20 LOCK SET credit = 7 UPDATE cust
+            SET code = 10 DO card pay  // with the credit of 20 in the fields
+            INITIALISE cust SET code = 20 DO card pay
+            PAUSE
+        END-PROCEDURE
+        PROCEDURE paying DISPLAY concat("pays ", str(code), ".") @ 12,5 PAUSE END-PROCEDURE
+        SCREEN card WINDOW @ 4,5 TO @ 14,60 PRIMARY cust
+        DETAIL DISPLAY concat("card ", str(code), ".") @ 6,10 CONFIRM AUTO END-CONFIRM END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "card 10.");
+    press(user, enter, "pays 20.");
+}
+
+TEST(modes, are_judged_by_the_record_that_the_user_names_for_them) {
+    const customers shop(2, R"(
+        MODE pay PROMPT "Pay" CURRENT WHEN code = 20 NO-HIDE PERFORM paying
+        PROCEDURE paying DISPLAY concat("pays ", str(code), ".") @ 12,5 END-PROCEDURE
+        SCREEN main PRIMARY cust FIND-FOR-CURRENCY ALLOW pay search
+        DETAIL ACCEPT code @ 2,5 HELP "Code?" DISPLAY town @ 2,10 CONFIRM AUTO END-CONFIRM END-SCREEN)");
+    terminal user = shop.start();
+    press(user, "", "Pay");
+    press(user, "p", "Code?");
+    press(user, "20\r", "pays 20.");
+}
+
 TEST(modes, ask_on_a_page_that_a_procedure_of_the_screen_calls) {
     for (const auto& [list, row] :
          {std::pair("", "row 0."), std::pair(" REVIEW OCCURS 3 REVIEW-FROM-START", "row 4.")}) {

@@ -31,7 +31,7 @@ static void run_custom_mode(op_link routine) {
 
 static step_end perform(op_link routine, op_link start_field = 0) {
     const mode_entry& mode = *scr->mode;
-    if (!mode_condition_holds(mode)) {
+    if (!finds_record_first(routine, mode.flags) && !mode_condition_holds(mode)) {
         disp_beep();
         return step_end::done;
     }

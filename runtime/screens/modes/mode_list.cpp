@@ -101,6 +101,11 @@ static void add_custom_modes(std::vector<mode_entry>& modes, std::span<const cus
 
 // --- the list ---
 
+// What the fields hold before the screen has its first row tells nothing.
+static bool is_judged_later(op_link routine, const mode_entry& mode) {
+    return needs_record(mode.flags) && table_get(routine, screen_rec::s_select) != 0;
+}
+
 static std::vector<mode_entry> trim_modes(op_link routine, op_link list) {
     constexpr std::size_t most_modes = 100;
     const std::vector<const cust_entry*> added = added_modes();
@@ -110,7 +115,8 @@ static std::vector<mode_entry> trim_modes(op_link routine, op_link list) {
         if (modes.size() == most_modes) break;
         mode_entry mode = entry_of_mode(table_get(item, list_rec::item));
         const mode_validity validity = valid_mode(routine, mode);
-        any_usable = any_usable || validity == mode_usable;
+        any_usable = any_usable || validity == mode_usable ||
+                     (validity == mode_not_now && is_judged_later(routine, mode));
         const cust_entry* const custom = find_override(scr->customisation, cust_mode, mode.name, {});
         if (validity == mode_unusable || is_suppressed(custom)) continue;
         if (custom) customise(mode, *custom);
@@ -182,6 +188,7 @@ void mode_list(op_link routine, int call_flags, op_link modes) {
     } else if (const mode_entry* const mode = caller ? frame_with_mode(*caller).mode : nullptr;
                mode && valid_mode(routine, *mode) == mode_usable) {
         scr->modes = scr->own_modes = {*mode};
+        scr->flags |= frame_in_callers_mode;
     }
     if (!scr->has_modes()) return;
     choose_first_mode(routine);

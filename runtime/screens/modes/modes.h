@@ -44,6 +44,8 @@ struct mode_run {
     op_link start_field = 0;  // of a correction
 };
 step_end run_mode(op_link routine, int mode_flags, mode_run how = {});
+// FIND-FOR-CURRENCY: whether the user names the record before the mode works on it.
+bool finds_record_first(op_link routine, int mode_flags);
 void find_and_show(op_link routine);
 // A step to the next or previous row, which is taken back when showing the row stops. As `show_row`.
 step_end step_and_show(op_link routine, bool down);

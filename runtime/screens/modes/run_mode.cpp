@@ -100,12 +100,14 @@ static step_end run_on_found_rows(op_link routine, int flags) {
     return runs == 0 ? step_end::cancelled : result;
 }
 
+bool finds_record_first(op_link routine, int flags) {
+    return (table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency) &&
+           (flags & mode_rec::current) && primary_object(routine) && in_mode_find(asks_for_key, routine);
+}
+
 static step_end run_on_record(op_link routine, int flags, op_link start_field) {
-    const bool finds_first = (table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency) &&
-                             (flags & mode_rec::current) && primary_object(routine) &&
-                             in_mode_find(asks_for_key, routine);
-    const step_end result =
-        finds_first ? run_on_found_rows(routine, flags) : run_once(routine, flags, start_field);
+    const step_end result = finds_record_first(routine, flags) ? run_on_found_rows(routine, flags)
+                                                               : run_once(routine, flags, start_field);
     return result == step_end::done && corrects_every_row(routine, flags)
                ? run_on_following_rows(routine, flags)
                : result;

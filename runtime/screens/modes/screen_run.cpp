@@ -195,9 +195,15 @@ static bool works_off_rows(op_link routine, int mode_flags) {
            !record_around();
 }
 
+// The user then begins on the mode bar.
+static bool is_refused(op_link routine, op_link initial_mode) {
+    const op_link mode = initial_mode ? table_get(initial_mode, list_rec::item) : 0;
+    return mode != 0 && valid_mode(routine, entry_of_mode(mode)) != mode_usable;
+}
+
 static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
     const op_link record = table_get(item, list_rec::item);
-    if (record == 0 || valid_mode(routine, entry_of_mode(record)) != mode_usable) return step_end::done;
+    if (record == 0) return step_end::done;
     const int flags = table_get(record, mode_rec::m_flags);
     const bool keeps_place = scr->selection && !(flags & mode_rec::find);
     if (keeps_place)
@@ -250,6 +256,17 @@ static step_end run_modes(op_link routine, int call_flags, bool fill) {
     return result;
 }
 
+// Where the record doesn't allow the only mode, the user sees it all the same.
+static bool is_only_shown(op_link routine) {
+    const mode_entry& mode = scr->modes.front();
+    if (finds_record_first(routine, mode.flags) || !has_current_row(routine) ||
+        (scr->flags & frame_in_callers_mode) || mode_condition_holds(mode))
+        return false;
+    show_row(routine);
+    if (scr->caller && scr->window != scr->caller->window) press_return(scr->window);
+    return true;
+}
+
 static step_end run_detail(op_link routine, int call_flags, op_link initial_mode) {
     if (has_review(routine)) clr_rev(routine, 0, review_occurs(routine) - 1);
     if (!start_selection(routine)) return step_end::done;
@@ -261,10 +278,12 @@ static step_end run_detail(op_link routine, int call_flags, op_link initial_mode
         may_be_next = works_off_rows(routine, *first_mode);
         go_to_named_record(routine, *first_mode, call_flags);
         if (may_be_next && !has_current_row(routine)) sel_restart(scr->selection, false);
+        if (initial_mode == 0 && is_only_shown(routine)) return step_end::done;
     } else if (starts_at_key(routine) && !first_mode) {
         object_info* const object = primary_object(routine);
         if (!object || !find_by_first_key(routine, *object)) sel_find(scr->selection);
     }
+    if (is_refused(routine, initial_mode)) initial_mode = 0;
     if (initial_mode != 0) {
         const step_end result = proc_init_mode(routine, initial_mode, call_flags);
         if (result != step_end::done) return result;

@@ -55,7 +55,8 @@ bool take_record(op_link routine, int mode_flags) {
     object_info& object = object_at(primary);
     // Keys that were typed ahead must not correct or remove a record that has replaced the one shown.
     const std::vector<std::uint8_t> before = as_last_seen(object);
-    const bool was_read = reread_row(routine, !is_optimistic(primary, mode_flags));
+    const bool was_read =
+        reread_row(routine, takes_record(mode_flags) && !is_optimistic(primary, mode_flags));
     if (was_read && !is_replaced(object, before)) {
         // The mode's routine may store the record, of which a list of DIFFERENT values has shown a part.
         if (mode_flags & mode_rec::lock)
@@ -68,12 +69,13 @@ bool take_record(op_link routine, int mode_flags) {
     return refuse_lost(error);
 }
 
-bool take_joined_row(op_link routine) {
+bool take_joined_row(op_link routine, int mode_flags) {
     if (!scr->selection) return true;
-    give_back_reads(*running_step);
-    const bool is_there = std::ranges::none_of(running_step->joined, &joined_record::is_gone);
-    if (!is_there) return refuse_lost(ISERR_NOT_FOUND);
+    const bool is_row = current_row_into_fields(routine);  // without what a mode has only assigned there
     keep_fields(*running_step);
+    give_back_reads(*running_step);
+    const bool is_there = is_row && std::ranges::none_of(running_step->joined, &joined_record::is_gone);
+    if (!is_there && (mode_flags & mode_rec::lock)) return refuse_lost(ISERR_NOT_FOUND);
     if (shows_old_row()) show_row(routine);
     return true;
 }

@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "display/character/character.h"
+#include "runtime/field_addressing.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
@@ -11,6 +12,7 @@
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/modes/modes.h"
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/showing/record_fields.h"
 #include "runtime/screens/showing/show.h"
@@ -96,6 +98,28 @@ static bool is_record_out_of_sight(op_link routine) {
     return has_fields;
 }
 
+// A page works on the record that the first one has read, with what that has made of it.
+static bool reads_record_again(const mode_step& step) {
+    const bool is_at_record = needs_record(step.flags) && !only_enters(step.flags);
+    return step.takes_record() || (is_at_record && !(scr->flags & frame_in_callers_mode));
+}
+
+// The user has chosen the mode for what stood on the screen.
+static bool read_record_again(mode_step& step) {
+    if (!step.object) return take_joined_row(step.routine, step.flags);
+    const record_image found = image_of_fields(*step.object);
+    if (!take_record(step.routine, step.flags)) return false;
+    if (step.takes_record() || found.values != image_of_fields(*step.object).values) show_row(step.routine);
+    note_start(step);  // as it is now, with its lock
+    return true;
+}
+
+static bool is_still_offered() {
+    if (!scr->mode || (scr->flags & frame_in_callers_mode) || mode_condition_holds(*scr->mode)) return true;
+    disp_beep();
+    return false;
+}
+
 static bool prepare(mode_step& step) {
     scr->flags &= ~frame_stored;
     if (needs_record(step.flags) && !has_current_row(step.routine)) {
@@ -112,16 +136,11 @@ static bool prepare(mode_step& step) {
         if (step.object && (step.flags & mode_rec::process)) init_ob_rec(step.routine, *step.object);
         if (is_form(step.routine)) preset_form_defaults(step.routine, step.progress);
     }
-    if (step.takes_record()) {
-        if (!take_record(step.routine, step.flags)) return false;
-        show_row(step.routine);
-        note_start(step);  // as it is now, with its lock
-    }
+    if (reads_record_again(step) && !(read_record_again(step) && is_still_offered())) return false;
     if (is_form(step.routine) && (step.flags & mode_rec::correct))
         note_form_values(step.routine, step.progress);
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
     if (step.kind() == 0) keep_fields(step.record);
-    if (!step.object && (step.flags & mode_rec::lock) && !take_joined_row(step.routine)) return false;
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
     sub_screen = 0;

@@ -10,7 +10,7 @@
 //    then, and these are current. One that is gone isn't, nor is any of a sorted or grouped row.
 //    One that has got another number is joined to others from then on: see select/renewal.cpp.
 // 5. What the program has assigned stays in the fields, but for what it has given to a new record, or was
-//    refused: behind the step, the row has its own values there.
+//    refused: behind the step, the row has its own values there. It goes when a mode reads the record again.
 #pragma once
 
 #include <functional>
