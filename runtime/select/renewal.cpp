@@ -176,17 +176,39 @@ std::vector<joined_anew> sel_renew_joined(const sel_state* select, std::span<con
     }
 }
 
-// As far as the sorted row tells.
-static bool has_own_key(const sel_state& select, const sel_object& object, const std::uint8_t* record) {
-    const auto is_same = [&](const object_key_part& part) {
+// The first key, as far as a sorted row has it.
+static std::vector<sel_copy> key_in_sorted_row(const sel_state& select, const sel_object& object) {
+    std::vector<sel_copy> key;
+    const std::span<const object_key> keys = usable_keys(object.info->layout);
+    if (keys.empty()) return key;
+    for (const object_key_part& part : keys.front().parts) {
         const object_field& field = field_in(*object.info, part.field);
         const sel_item* const item = obj_item_for_field(object, part.field);
-        if (!object.whole_record && (!item || item->place >= select.sort_length)) return true;
+        if (!object.whole_record && (!item || item->place >= select.sort_length)) continue;
         const int place = object.whole_record ? object.record_place + field.offset : item->place;
-        return std::memcmp(select.row + place, record + field.offset, field.width()) == 0;
-    };
-    const std::span<const object_key> keys = usable_keys(object.info->layout);
-    return keys.empty() || std::ranges::all_of(keys.front().parts, is_same);
+        key.push_back({field.offset, place, field.width()});
+    }
+    return key;
+}
+
+static bool has_own_key(const sel_state& select, const sel_object& object, const std::uint8_t* record) {
+    return std::ranges::all_of(key_in_sorted_row(select, object), [&](const sel_copy& part) {
+        return std::memcmp(select.row + part.to, record + part.from, part.length) == 0;
+    });
+}
+
+void sel_keep_renumbered(sel_state* select) {
+    if (!select->has(sel_sort_built) || select->has(sel_rowid_mode | sel_no_row_yet) ||
+        select->identified == 0 || select->sorted_row.empty())
+        return;
+    row_image row = select->sorted_row;
+    for (const sel_object* const object : select->objects) {
+        const std::ptrdiff_t number = place_of_number(*select, *object);
+        if (!std::equal(&row[number], &row[number] + rowid_length, select->row + number)) continue;
+        for (const sel_copy& part : key_in_sorted_row(*select, *object))
+            std::memcpy(&row[part.to], select->row + part.to, part.length);
+    }
+    if (row != select->sorted_row && select->sorted.rewrite(row.data()) == 0) select->sorted_row = row;
 }
 
 // Empty when it is gone, also when another one has got its number in the file.
@@ -195,7 +217,8 @@ static row_image stored_record(const sel_state& select, const sel_object& object
     side_trip trip(info);
     std::copy_n(select.row + place_of_number(select, object), rowid_length, isrowid.begin());
     bool is_there = set_rowid(info, object.field_list, false) == 0;
-    const bool has_record = info.state == 'I' || info.state == 'M';  // a file server is asked once for each row
+    const bool has_record =
+        info.state == 'I' || info.state == 'M';  // a file server is asked once for each row
     if (is_there && !has_record) {
         info.o_flags &= ~ob_extracted;
         is_there = reread(info, 0, altrec.data(), object.field_list) == 0;

@@ -161,8 +161,9 @@ struct sel_state {
     enum { group_unread, group_begun, groups_over } next_group = group_unread;
     const object_info* failed = nullptr;  // whose read failed last
 
-    sort_file sorted, ungrouped;  // the second only while the first is built
-    row_id sort_rowid{};          // of the sort record read last
+    sort_file sorted, ungrouped;           // the second only while the first is built
+    row_id sort_rowid{};                   // of the sort record read last
+    std::vector<std::uint8_t> sorted_row;  // the same itself, where a screen's rows are joined
     // The sort records of those that the program has inserted since. One may have taken the place of a record
     // that somebody else had removed, whose sort record then leads to it, too.
     std::map<row_id, row_id> inserted;

@@ -127,6 +127,9 @@ struct joined_anew {
     std::vector<std::uint8_t> record;
 };
 std::vector<joined_anew> sel_renew_joined(const sel_state* select, std::span<const renewed_record> records);
+// Behind a screen's step: where that has given a record of the sorted row another number, it stays in the
+// list.
+void sel_keep_renumbered(sel_state* select);
 std::span<const std::uint8_t> sel_item_value(sel_state* select, std::uint32_t item);  // in the row
 
 // For the evaluator: columns of the current select's row, and aggregates.

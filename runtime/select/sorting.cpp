@@ -143,6 +143,8 @@ int sort_fetch(sel_state& select, bool forwards) {
         select.sort_rowid = isrowid;
         if (!select.has(sel_rowid_mode)) {
             if (result == 0 && has_lost_record(select)) continue;
+            if (result == 0 && select.has(sel_of_screen))
+                select.sorted_row.assign(select.row, select.row + select.sort_length);
             return result;
         }
         if (result != 0) {

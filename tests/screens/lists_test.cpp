@@ -314,6 +314,33 @@ TEST(lists, keep_a_joined_row_whose_record_a_colleague_has_replaced) {
     }
 }
 
+TEST(lists, keep_a_sorted_joined_row_that_has_got_another_number_by_a_mode) {
+    for (const std::string clauses : {"", " REVIEW OCCURS 3 REVIEW-FROM-START"}) {
+        SCOPED_TRACE(clauses);
+        const customers shop(3, R"(
+            OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 9 code place LIKE hire END-RECORD KEY hire UNIQUE
+            MODE renumber PROMPT "Number" CURRENT PERFORM last-one
+            PROCEDURE main
+                OPEN hires CREATE
+                FOR hire = 1 TO 3 SET code = hire * 10 SET place = hire INSERT hires END-FOR
+                DO desk
+            END-PROCEDURE
+            PROCEDURE last-one GET hires KEY IS hire LOCK SET hire = 9 UPDATE hires END-PROCEDURE
+            SCREEN desk SELECT * FROM hires, cust ORDER BY place)" +
+                                    clauses + R"( ALLOW search renumber
+            DETAIL DISPLAY concat(str(hire), " of ", str(code), ".") @ 2,5
+                CONFIRM WHEN FALSE CONFIRMED REFRESH DATA END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "1 of 10.");
+        press(user, down + "n", "9 of 20.");
+        press(user, down, "3 of 30.");
+        user.type(up + up);
+        wait_until_idle(user);
+        press(user, down, "9 of 20.");
+        leave(user);
+    }
+}
+
 // Somebody gives hire 2 another number, removes customer 30, enters customer 40 anew, and gives hire 5 to the
 // first one.
 TEST(lists, pass_over_a_sorted_row_that_has_lost_a_record) {

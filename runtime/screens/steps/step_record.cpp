@@ -309,17 +309,25 @@ static void return_to_joined(const step_record& step, joined_record& joined, boo
 // A mode, or somebody else, can give a record of the row another customer, or the one that was missing.
 static void follow_joins(step_record& step) {
     std::vector<renewed_record> records;
+    // What an outer object lacks may be there, and not be wanted.
+    const auto is_needed = [](const object_info* object) {
+        return std::ranges::any_of(scr->selection->objects, [&](const sel_object* each) {
+            return each->info == object && each->group <= 1;
+        });
+    };
     for (const auto& [seen, was_current, is_gone, stored] : step.joined) {
         const record_place& place = seen.place;
         if (!seen.values.empty() && !is_gone)
             records.push_back({place.object, seen.values.data()});
-        else if (seen.values.empty() && place.object->count.inserts != place.used.inserts)
+        else if (seen.values.empty() &&
+                 (is_needed(place.object) || place.object->count.inserts != place.used.inserts))
             records.push_back({place.object, nullptr});
     }
     std::vector<std::uint8_t>& row = scr->selection->joined_row;
     if (scr->selection->has(sel_no_row_yet) && scr->shown_row.size() == row.size())
         std::ranges::copy(scr->shown_row, row.begin());  // the rows were read anew since
     const std::vector<joined_anew> found = sel_renew_joined(scr->selection, records);
+    sel_keep_renumbered(scr->selection);
     if (found.empty()) return;
     for (const auto& [object, rowid, record] : found) {
         put_into_fields(*object, record);
