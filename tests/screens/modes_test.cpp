@@ -269,9 +269,10 @@ TEST(modes, are_refused_for_a_record_that_does_not_allow_them_any_more) {
 }
 
 TEST(modes, work_with_what_their_record_holds_by_then) {
-    const std::string list = " REVIEW OCCURS 2 REVIEW-FROM-START", joined = "SELECT * FROM cust, hires";
-    for (const std::string& screen : {std::string("PRIMARY cust"), "PRIMARY cust" + list, joined,
-                                      joined + list, joined + " ORDER BY credit" + list}) {
+    const std::string list = " REVIEW OCCURS 2 REVIEW-FROM-START", joined = "SELECT * FROM cust, hires",
+                      least = "SELECT * FROM cust WHERE credit < 6";
+    for (const std::string& screen : {std::string("PRIMARY cust"), "PRIMARY cust" + list, least, least + list,
+                                      joined, joined + list, joined + " ORDER BY credit" + list}) {
         SCOPED_TRACE(screen);
         const customers shop(2, R"(
             FIELD paid PIC 9

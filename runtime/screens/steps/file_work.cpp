@@ -55,8 +55,9 @@ bool take_record(op_link routine, int mode_flags) {
     object_info& object = object_at(primary);
     // Keys that were typed ahead must not correct or remove a record that has replaced the one shown.
     const std::vector<std::uint8_t> before = as_last_seen(object);
+    const bool takes = takes_record(mode_flags);
     const bool was_read =
-        reread_row(routine, takes_record(mode_flags) && !is_optimistic(primary, mode_flags));
+        takes ? reread_row(routine, !is_optimistic(primary, mode_flags)) : read_shown_again(*running_step);
     if (was_read && !is_replaced(object, before)) {
         // The mode's routine may store the record, of which a list of DIFFERENT values has shown a part.
         if (mode_flags & mode_rec::lock)
@@ -64,8 +65,9 @@ bool take_record(op_link routine, int mode_flags) {
         return true;
     }
     const int error = was_read ? err_changed_by_another : iserrno;
-    unlock(object);  // of a record that was locked and then turned out to be the wrong one
-    if (was_read || error == ISERR_NOT_FOUND) leave_lost_record(routine, object, before, false);
+    if (takes) unlock(object);  // a record that was locked and then turned out to be the wrong one
+    if (error == err_changed_by_another || error == ISERR_NOT_FOUND)
+        leave_lost_record(routine, object, before, false);
     return refuse_lost(error);
 }
 

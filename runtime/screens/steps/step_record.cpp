@@ -409,6 +409,21 @@ bool take_stored_by_others(step_record& step) {
     return !std::ranges::equal(shown, std::span(object.record(), shown.size()));
 }
 
+bool read_shown_again(step_record& step) {
+    const seen_record& own = step.own;
+    if (!own.place.object || own.values.empty()) return true;
+    object_info& object = *own.place.object;
+    if (!has_current(object) || object.rowid != own.place.rowid) return true;
+    const record_place place = record_place_of(object);
+    const bool is_there = reread_in_place(object);
+    if (is_there)
+        renew_in_fields(object, {altrec.begin(), altrec.begin() + object.layout.record_size});
+    else
+        stand_at_place_of(own);
+    forget_reads(place);
+    return is_there;
+}
+
 // What has been read into the fields, too, is undone, unless they may hold proposals for the next new record.
 // False when the record is gone.
 static bool stay_on_own_record(const step_record& step, int mode_flags) {

@@ -124,6 +124,9 @@ void give_back_reads(step_record& step, bool goes_on = false);
 // Behind the step, what others have stored in its record comes into the fields, also the program itself by
 // another object. True when the screen is to show that.
 bool take_stored_by_others(step_record& step);
+// For a mode that needs the step's record and takes no lock. That may have left the screen's selection by
+// now. False when it is gone.
+bool read_shown_again(step_record& step);
 bool has_joined_row(const step_record& step);  // whether it has joined records, and all are there
 // A second page that reads the step's record again, and may store it. Then the first one goes on in the same
 // way, with what the user has changed there: neither what he has cancelled on the second page nor what others
