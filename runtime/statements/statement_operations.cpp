@@ -18,6 +18,7 @@
 #include "runtime/program/program_end.h"
 #include "runtime/reports/reports.h"
 #include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/modes/modes.h"
 #include "runtime/screens/screens.h"
 #include "runtime/screens/steps/step_record.h"
 #include "runtime/screens/steps/steps.h"
@@ -277,9 +278,10 @@ static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
 // The step whose record the routine reads again, as its second page, and may store. One that is only shown
 // does neither.
 static step_record* step_with_page(op_link routine) {
-    if (!scr->selection || !scr->has_modes() || only_enters(scr->mode_flags())) return nullptr;
-    const object_info* const object = primary_object(routine);
-    return object ? step_about(*object) : nullptr;
+    const scr_frame& frame = frame_with_mode(*scr);
+    if (!frame.selection || !frame.has_modes() || only_enters(frame.mode_flags())) return nullptr;
+    const bool is_its_own = running_step->frame == &frame && running_step->own.place.object;
+    return is_its_own && running_step->own.place.object == primary_object(routine) ? running_step : nullptr;
 }
 
 static void run_page(const std::uint8_t* op, op_link routine, const call_settings& how) {

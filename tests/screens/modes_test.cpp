@@ -327,31 +327,47 @@ TEST(modes, are_judged_by_the_record_that_the_user_names_for_them) {
     press(user, "20\r", "pays 20.");
 }
 
-TEST(modes, ask_on_a_page_that_a_procedure_of_the_screen_calls) {
-    for (const auto& [list, row] :
-         {std::pair("", "row 0."), std::pair(" REVIEW OCCURS 3 REVIEW-FROM-START", "row 4.")}) {
-        SCOPED_TRACE(list);
+TEST(modes, ask_on_a_page_that_a_procedure_of_the_screen_calls_and_perform_once) {
+    const std::string list = " REVIEW OCCURS 3 REVIEW-FROM-START", plain = "SCREEN more-page",
+                      with_file = plain + " PRIMARY cust";
+    const struct {
+        std::string screen, page, done;
+    } cases[] = {{"", plain, "row 0, 1 mended."},
+                 {"", with_file, "row 0, 1 mended."},
+                 {list, plain, "row 4, 1 mended."}};
+    for (const auto& [screen, page, done] : cases) {
+        SCOPED_TRACE(screen + page);
         const customers shop(2, R"(
-            FIELD at-row PIC 99
+            FIELD at-row PIC 99 mended PIC 9
+            MODE mend PROMPT "Mend" CORRECT PROCESS PERFORM noting
             SCREEN main PRIMARY cust)" +
-                                    std::string(list) + R"( ALLOW entry correct
+                                    screen +
+                                    R"( ALLOW mend entry
             DETAIL
-                ACCEPT code @ 4,10 WHEN SCREEN-MODE <> correct SHOW-VALUE HELP "Code?"
+                ACCEPT code @ 4,10 WHEN SCREEN-MODE = entry SHOW-VALUE HELP "Code?"
+                ACCEPT town @ 4,20 HELP "Town?"
                 DO more
-                CONFIRM AUTO CONFIRMED DISPLAY concat("row ", str(at-row), ".") @ 12,5 END-CONFIRM
+                CONFIRM AUTO END-CONFIRM
             END-SCREEN
             PROCEDURE more SET at-row = review-row DO more-page SAME ONCE END-PROCEDURE
-            SCREEN more-page DETAIL ACCEPT credit @ 4,20 HELP "Credit?" END-SCREEN)");
+            )" + page + R"( DETAIL ACCEPT credit @ 4,30 HELP "Credit?" END-SCREEN
+            PROCEDURE noting SET mended += 1 DO slip SAME END-PROCEDURE
+            SCREEN slip DETAIL
+                DISPLAY concat("row ", str(at-row), ", ", str(mended), " mended.") @ 12,5 END-SCREEN)");
         terminal user = shop.start();
-        press(user, "", "Correct");
-        press(user, "c", "Credit?");
-        press(user, "8\r", row);
-        press(user, "e", "Code?");
-        press(user, "15\r", "Credit?");
-        press(user, "9\r", "Code?");
-        press(user, cancel, "Enter values");
+        press(user, "", "Mend");
+        press(user, "m", "Town?");
+        press(user, "york\r", "Credit?");
+        press(user, "8\r", done);
+        if (page == plain) {
+            press(user, "e", "Code?");
+            press(user, "15\rleeds\r", "Credit?");
+            press(user, "9\r", "Code?");
+            press(user, cancel, "Enter values");
+        }
         leave(user);
-        EXPECT_EQ(shop.stored(), " 10 town10    8\n 15           9\n 20 town20    5\n");
+        EXPECT_EQ(shop.stored(), std::string(" 10 york      8\n") +
+                                     (page == plain ? " 15 leeds     9\n" : "") + " 20 town20    5\n");
     }
 }
 

@@ -18,7 +18,8 @@ static step_end only_if_it_ends_screen(step_end result) {
 // field that is passed by then gives it back. One with a file has stored that, and begins with an empty
 // record.
 static step_end run_once(op_link routine, int flags, op_link start_field = 0) {
-    const bool is_page = is_page_of(running_step) && running_step->progress;
+    const bool is_page =
+        is_page_of(running_step) && running_step->frame == scr->caller && running_step->progress;
     if (primary_object(routine) || !is_page) return proc_modes(routine, flags, start_field);
     further_page& page = running_step->progress->page_of(running_step->page_call);
     if (!only_enters(flags)) page.show();  // it was drawn while that was put aside

@@ -211,15 +211,17 @@ static void run_performed() {
         is_typed ? keep_fields(*step) : give_back();
     }
     const in_program_of program(*scr->mode);
+    bool outside = false;
+    const scoped_value performs(step ? step->performs : outside, true);
     if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);
     give_back();
 }
 
 void perform_mode() {
     step_record* const first_page = running_step ? running_step->outer : nullptr;
-    if (is_page_of(first_page) && !(scr->caller->flags & frame_stored))
+    if (is_page_of(first_page) && !(first_page->frame->flags & frame_stored))
         first_page->owes_mode = true;
-    else if (scr->mode)
+    else if (scr->mode && !(is_page_of(first_page) && first_page->performs))
         run_performed();
 }
 

@@ -7,6 +7,7 @@
 #include "dbaccess/record_layer.h"
 #include "lib/scoped_value.h"
 #include "runtime/field_addressing.h"
+#include "runtime/screens/modes/modes.h"
 #include "runtime/screens/steps/steps.h"
 
 // An object without a current record still has the number of the last one: the user is at its place.
@@ -22,6 +23,10 @@ step_record* step_about(const object_info& object) {
     const bool is_its_own =
         running_step && running_step->frame == scr && running_step->own.place.object == &object;
     return is_its_own ? running_step : nullptr;
+}
+
+bool is_page_of(const step_record* step) {
+    return step && step->page_call && scr->caller && step->frame == &frame_with_mode(*scr->caller);
 }
 
 void note_start_of_step(step_record& step, object_info& object) {
@@ -223,7 +228,7 @@ static void take_back_given(const step_record& step, const seen_record& own) {
 }
 
 static std::vector<row_record> records_of(const step_record& step) {
-    std::vector<row_record> records = sel_row_records(scr->selection);
+    std::vector<row_record> records = sel_row_records(step.frame->selection);
     for (row_record& record : records)
         if (record.object == step.own.place.object) record.rowid = step.own.place.rowid;
     return records;
@@ -345,7 +350,7 @@ bool has_joined_row(const step_record& step) {
 }
 
 void run_second_page(step_record& step, const std::function<void()>& page) {
-    const row_fields fields = sel_row_fields(scr->selection);
+    const row_fields fields = sel_row_fields(step.frame->selection);
     row_keeper keeper;
     keeper.start(fields);
     keeper.show_records(records_of(step));

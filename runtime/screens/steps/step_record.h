@@ -49,6 +49,7 @@ struct step_record {
     record_image found{};                     // and before he entered anything; empty outside of loops
     bool is_undone = false;                   // the step, by a roll-back
     bool owes_mode = false;                   // a page has left it what the mode performs
+    bool performs = false;                    // that runs now: what it calls with SAME doesn't run it again
     const std::uint8_t* page_call = nullptr;  // the DO with SAME that runs a further page of its record
     step_progress* progress = nullptr;
     stored_pages pages{};
@@ -77,10 +78,8 @@ inline found_before_entry before_entry;
 found_before_entry found_at_call(op_link routine);  // where the BEFORE of a screen that only enters may read
 found_before_entry found_at_entry(op_link routine);
 
-// Whether the current screen is one more page of that step's record.
-inline bool is_page_of(const step_record* step) {
-    return step && step->page_call && step->frame == scr->caller;
-}
+// Whether the current screen is one more page of that step's record. A procedure can have called it.
+bool is_page_of(const step_record* step);
 // The running step, if it is the current screen's and about this object; else null.
 step_record* step_about(const object_info& object);
 
