@@ -1033,8 +1033,11 @@ TEST(modes, show_and_charge_the_customer_of_the_order_whose_number_a_joined_line
 }
 
 TEST(modes, stay_on_a_sorted_row_that_has_got_another_customer_when_the_list_is_drawn_anew) {
-    for (const std::string refresh : {"REFRESH REVIEW", "RE-SELECT REFRESH REVIEW"}) {
-        SCOPED_TRACE(refresh);
+    const std::string list = " REVIEW OCCURS 4 REVIEW-FROM-START";
+    const std::pair<std::string, std::string> cases[] = {
+        {list, "REFRESH REVIEW"}, {list, "RE-SELECT REFRESH REVIEW"}, {"", "REFRESH REVIEW"}};
+    for (const auto& [clauses, refresh] : cases) {
+        SCOPED_TRACE(refresh + clauses);
         const customers shop(4, R"(
             FIELD hire PIC 99
             OBJECT hires TYPE INDEXED FILE "hires" RECORD hire code END-RECORD KEY hire UNIQUE
@@ -1045,8 +1048,8 @@ TEST(modes, stay_on_a_sorted_row_that_has_got_another_customer_when_the_list_is_
                 DO desk
             END-PROCEDURE
             PROCEDURE more GET cust KEY IS code LOCK SET credit += 1 UPDATE cust END-PROCEDURE
-            SCREEN desk SELECT * FROM hires, cust ORDER BY town REVIEW OCCURS 4 REVIEW-FROM-START
-            ALLOW give trust search
+            SCREEN desk SELECT * FROM hires, cust ORDER BY town)" +
+                                    clauses + R"( ALLOW give trust search
             DETAIL DISPLAY hire @ 2,5 code @ 2,10 town @ 2,15 credit @ 2,25
                 CONFIRM WHEN FALSE CONFIRMED IF SCREEN-MODE = give
                     GET hires KEY IS hire LOCK SET code += 20 UPDATE hires )" +

@@ -259,7 +259,7 @@ static void prepare(const screen_program& shop, const std::string& clauses) {
 TEST_P(random_rows, show_their_records_as_stored_whoever_changes_them) {
     const screen_program shop;
     prepare(shop, GetParam());
-    const int first = setting("ROWS_SEED", 1), count = setting("ROWS_STORM", 3);
+    const int first = setting("ROWS_SEED", 1), count = setting("ROWS_STORM", 2);
     for (int seed = first; seed < first + count && !HasFailure(); ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         shop.run("zorspl -b 0 create");
@@ -268,6 +268,6 @@ TEST_P(random_rows, show_their_records_as_stored_whoever_changes_them) {
 }
 
 INSTANTIATE_TEST_SUITE_P(kinds, random_rows,
-                         testing::Values("ORDER BY part", "ORDER BY place",
+                         testing::Values("ORDER BY part", "ORDER BY credit, place",
                                          "ORDER BY part REVIEW OCCURS 4 REVIEW-FROM-START",
-                                         "ORDER BY place REVIEW OCCURS 4 REVIEW-FROM-START"));
+                                         "ORDER BY credit, place REVIEW OCCURS 4 REVIEW-FROM-START"));

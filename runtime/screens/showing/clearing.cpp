@@ -221,7 +221,7 @@ static bool read_record_again(op_link routine) {
     }
     if (!scr->selection || (running_step && running_step->frame == scr && has_joined_row(*running_step)))
         return true;
-    if ((object && is_there ? sel_find_again(scr->selection) : sel_find(scr->selection)) == 0) return true;
+    if ((is_there ? sel_find_again(scr->selection) : sel_find(scr->selection)) == 0) return true;
     return is_there;  // the program may have gone to a record that the screen doesn't select
 }
 
