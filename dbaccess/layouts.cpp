@@ -2,6 +2,8 @@
 #include "dbaccess/layouts.h"
 
 #include <algorithm>
+#include <array>
+#include <charconv>
 #include <cmath>
 #include <utility>
 
@@ -44,6 +46,52 @@ static bool holds(const std::uint8_t* stored, field_desc desc, double number, fi
     return value == number || std::fabs(value - number) < place / 2 + std::fabs(number) * noise;
 }
 
+// A double has up to 17 digits, and perhaps an exponent: more than amounts that people write.
+static bool read_float(std::string_view text, double& number) {
+    const std::string_view digits = trimmed(text);
+    double value = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    if (error != std::errc{} || end != digits.data() + digits.size() || !std::isfinite(value)) return false;
+    number = value;
+    return true;
+}
+
+// The decimal places that it takes to read the number again, but no fewer than its picture has.
+static int kept_places(const object_field& field, double value) {
+    constexpr int most_places = 17;
+    int places = decimals(field.desc);
+    if (!(field.desc & (fd_packed | fd_float)) || !std::isfinite(value)) return places;
+    const double noise = std::fabs(value) * (field.desc & fd_float && field.size < 5 ? 1e-7 : 1e-15);
+    for (; places < most_places; ++places) {
+        const double scaled = value * power10(places);
+        if (std::fabs(scaled - std::round(scaled)) <= noise * power10(places)) break;
+    }
+    return places;
+}
+
+// The text from which the same number is read. A float often needs more digits than 15, which tell amounts.
+static std::string whole_number_text(const object_field& field, double value) {
+    std::string text = external_number(value, kept_places(field, value));
+    double again = 0;
+    const bool is_short = field.size < 5;
+    const auto as_stored = [&](double number) { return is_short ? static_cast<float>(number) : number; };
+    if (!(field.desc & fd_float) || !std::isfinite(value) ||
+        (read_float(text, again) && as_stored(again) == value))
+        return text;
+    std::array<char, 32> digits;
+    char* const end = digits.data() + digits.size();
+    const auto written = is_short ? std::to_chars(digits.data(), end, static_cast<float>(value))
+                                  : std::to_chars(digits.data(), end, value);
+    return {digits.data(), written.ptr};
+}
+
+// A float of four bytes is never quite what was read.
+static bool gives_again(const object_field& field, const std::uint8_t* stored, std::string_view text) {
+    double value = 0;
+    get_val(stored, field.desc, value);
+    return field.desc & fd_float && whole_number_text(field, value) == trimmed(text);
+}
+
 static void store_text(const object_field& field, std::uint8_t* to, std::string_view text) {
     double number = 0;
     field_desc written = fd_signed;  // a moment may not fit, whatever its digits
@@ -61,8 +109,10 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
         number = read_moment(text, field.type, is_good);
     else
         is_good = get_written_num(text, number, written) == 0 && !has_odd_parts(text);
+    if (field.desc & fd_float && !is_moment(field.type)) is_good |= read_float(text, number);
     store_val(number, field.desc, to);
-    if (is_good ? !holds(to, field.desc, number, written) : !trimmed(text).empty())
+    if (is_good ? !holds(to, field.desc, number, written) && !gives_again(field, to, text)
+                : !trimmed(text).empty())
         note_misfit(line_fit::no_record, field.name, text);
 }
 
@@ -198,19 +248,6 @@ static bool is_number(const object_field& field) {
     return is_numeric(field.desc) && !is_moment(field.type);
 }
 
-// The decimal places that it takes to read the number again, but no fewer than its picture has.
-static int kept_places(const object_field& field, double value) {
-    constexpr int most_places = 17;
-    int places = decimals(field.desc);
-    if (!(field.desc & (fd_packed | fd_float)) || !std::isfinite(value)) return places;
-    const double noise = std::fabs(value) * (field.desc & fd_float && field.size < 5 ? 1e-7 : 1e-15);
-    for (; places < most_places; ++places) {
-        const double scaled = value * power10(places);
-        if (std::fabs(scaled - std::round(scaled)) <= noise * power10(places)) break;
-    }
-    return places;
-}
-
 // Numbers have the decimal places of their pictures, or all, and no leading blanks; nothing has trailing
 // blanks. What is not stored as text is made in `room`.
 static std::string_view value_text(const object_field& field, const std::uint8_t* at, std::string& room,
@@ -220,8 +257,8 @@ static std::string_view value_text(const object_field& field, const std::uint8_t
         double value = 0;
         get_val(at, field.desc, value);
         if (is_number(field))
-            return room =
-                       external_number(value, all_places ? kept_places(field, value) : decimals(field.desc));
+            return room = all_places ? whole_number_text(field, value)
+                                     : external_number(value, decimals(field.desc));
         is_external_field = true;
         text = room = fmt_val(value, field.desc, field.type);
     }

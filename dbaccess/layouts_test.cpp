@@ -1,9 +1,13 @@
 #include "dbaccess/layouts.h"
 
+#include <cmath>
+#include <random>
+
 #include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/stored_values.h"
 #include "lib/values/value_stack.h"
 #include "tests/support/test_program.h"
 
@@ -62,6 +66,33 @@ TEST(layouts, lines_and_records_turn_into_each_other) {
             EXPECT_EQ(gen_extern(object, record.data()), line.again);
         }
     }
+}
+
+// Keys and joins go by a number's bytes.
+TEST(layouts, an_unloaded_number_is_loaded_as_the_same_bytes) {
+    gen_field numbers[] = {{"ratio", make_desc(fd_float | fd_signed, 12, 2), column_type::numeric},
+                           {"share", make_desc(fd_float | fd_signed, 4, 2), column_type::numeric},
+                           {"rate", make_desc(fd_packed | fd_signed, 4, 4), column_type::numeric}};
+    gen_object head{"ratios", 'P', 0};
+    const object_layout object = *gen_ob("ratios", head, numbers, {});
+    std::vector<std::uint8_t> record(object.record_size), again(object.record_size);
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> mantissa(-10, 10);
+    for (int turn = 0; turn < 3000; ++turn) {
+        const double number = mantissa(random);
+        const int power = static_cast<int>(random() % 70) - 35;
+        store_val(number * std::pow(10, power), object.fields[0].desc, record.data());
+        store_val(number * std::pow(10, power), object.fields[1].desc,
+                  record.data() + object.fields[1].offset);
+        store_val(number * std::pow(10, power % 4), object.fields[2].desc,
+                  record.data() + object.fields[2].offset);
+        const std::string line = gen_whole_prn(object, record.data());
+        sep_prn(object, again.data(), line);
+        ASSERT_EQ(again, record) << line;
+        ASSERT_EQ(last_line.state, line_fit::whole) << line << ' ' << last_line.value;
+    }
+    store_val(12.5, object.fields[0].desc, record.data());
+    EXPECT_TRUE(gen_whole_prn(object, record.data()).starts_with("12.50,"));
 }
 
 // A spreadsheet marks its file as UTF-8, also one of digits.
