@@ -306,6 +306,20 @@ TEST_F(indexed_file, shares_record_locks_among_the_handles_of_a_process) {
     EXPECT_EQ(*neighbour(try_to_lock).answer.data, 0);
 }
 
+// The clerk to whom it happens may leave her transaction open all day.
+TEST_F(indexed_file, keeps_nobody_from_inserting_after_a_full_disk_has_refused_a_record) {
+    int number = 100;
+    storage_test.disk_full = true;
+    while (iswrcurr(handle, make_record(number).data(), ISLOCK + ISROOM) == 0) ++number;
+    ASSERT_EQ(iserrno, ISERR_NO_SPACE);
+    storage_test = {};
+    auto insert_there = [&] {
+        int own = isopen(path, ISINOUT + ISMANULOCK);
+        iswrcurr(own, make_record(9999).data(), ISLOCK + ISROOM);
+    };
+    EXPECT_EQ(*neighbour(insert_there).answer.data, 0);
+}
+
 // As a program does that deletes through one object and inserts through another, night after night.
 TEST_F(indexed_file, does_not_grow_with_each_transaction_that_replaces_all_records) {
     const int writer = isopen(path, ISINOUT + ISMANULOCK);

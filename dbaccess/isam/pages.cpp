@@ -99,6 +99,7 @@ int begin_change(isam_file& file, file_change& change) {
 }
 
 void drop_change(file_change& change) {
+    for (const std::uint32_t lock : change.locks) unlock_record(change.file->control, lock);
     control_disown(change.file->control);
 }
 
@@ -353,8 +354,12 @@ int commit_change(file_change& change) {
     if (change.meta != nullptr)
         put_be64(change.meta + meta_page::number, get_be64(change.meta + meta_page::number) + 1);
     change.error = carry_out(change);
-    if (change.error == 0) control.block->kept += change.keeps;
     change.view.state = control.block->state;
+    if (change.error != 0) {
+        drop_change(change);
+        return change.error;
+    }
+    control.block->kept += change.keeps;
     control_disown(control);
-    return change.error;
+    return 0;
 }

@@ -77,8 +77,9 @@ struct file_change {
     bool undoes = false;           // may use the room that is kept for taking changes back
     undo_room keeps = {};          // what taking this one back may need
     is_witness* witness = nullptr;
-    is_change told = {};  // what the witness wants to know
-    int error = 0;        // the first thing that went wrong; the change can then only be dropped
+    is_change told = {};                    // what the witness wants to know
+    std::vector<std::uint32_t> locks = {};  // taken for it, and given back when it fails
+    int error = 0;  // the first thing that went wrong; the change can then only be dropped
 };
 
 int begin_change(isam_file& file, file_change& change);  // ISERR_LOCKED when the owner seems to be stopped

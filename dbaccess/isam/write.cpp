@@ -36,6 +36,14 @@ static int begin(const change_order& how, file_change& change) {
     return error;
 }
 
+// A change that is refused must leave no lock behind: others need the number of a new record for theirs.
+static int lock_for(file_change& change, isam_handle& handle, std::uint32_t number) {
+    const int error = lock_record(change.file->control, number);
+    if (error == 0 && handle.locks.insert(number).second && !other_handle_locks(handle, number))
+        change.locks.push_back(number);
+    return error;
+}
+
 static int commit(const change_order& how, file_change& change, std::uint32_t number) {
     if (!(how.options & ISROOM)) change.keeps = {};
     change.witness = how.witness;
@@ -43,6 +51,8 @@ static int commit(const change_order& how, file_change& change, std::uint32_t nu
     change.told.number = static_cast<std::int32_t>(number);
     int error = commit_change(change);
     if (error == 0) how.handle.kept += change.keeps;
+    if (error != 0)
+        for (const std::uint32_t lock : change.locks) how.handle.locks.erase(lock);
     return error;
 }
 
@@ -73,8 +83,7 @@ static void take_entry(file_change& change, int order, const index_key& key, con
     tree_remove(change, order, key.length, entry.data());
     if (keeps == nullptr || change.error != 0 || (key.desc.flags & ISDUPS)) return;
     std::uint32_t lock = value_lock(order, {entry.data(), static_cast<std::size_t>(key.length)});
-    int error = lock_record(change.file->control, lock);
-    if (error == 0) keeps->locks.insert(lock);
+    const int error = lock_for(change, *keeps, lock);
     change.error = error == ISERR_LOCKED ? ISERR_KEY_LOCKED : error;
 }
 
@@ -136,10 +145,7 @@ static int insert(const change_order& how, const std::uint8_t* record, std::uint
     std::memcpy(slot.data(), record, slot.size() - 1);
     slot.back() = record_exists;
     alter_data(change, slot_at(file, number), slot.data(), slot.size(), appended);
-    if (how.locker() != nullptr && change.error == 0) {
-        change.error = lock_record(file.control, number);
-        if (change.error == 0) how.handle.locks.insert(number);
-    }
+    if (how.locker() != nullptr && change.error == 0) change.error = lock_for(change, how.handle, number);
     change.keeps.inserts = 1;
     return commit(how, change, number);
 }
