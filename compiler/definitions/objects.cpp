@@ -1,6 +1,10 @@
 // The OBJECT statement: a file that the program defines itself.
 #include "compiler/definitions/objects.h"
 
+#include <set>
+#include <utility>
+#include <vector>
+
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/object_layouts.h"
@@ -290,12 +294,31 @@ static void copy_keys(code_link object, code_link model) {
     }
 }
 
+static std::vector<std::pair<int, int>> parts_of(code_link key) {
+    std::vector<std::pair<int, int>> parts;
+    for (const code_link part : code_list(get_code(key, key_rec::parts), key_part_rec::next))
+        parts.emplace_back(get_code(part, key_part_rec::field), get_code(part, key_part_rec::descending));
+    return parts;
+}
+
+// No indexed file can have two of the same fields, so that neither `OPEN` nor `CREATE` would ever succeed.
+static void warn_of_equal_keys(code_link object) {
+    std::set<std::vector<std::pair<int, int>>> known;
+    for (const code_link key : code_list(get_code(object, object_rec::o_keylist), key_rec::next)) {
+        if (get_code(key, key_rec::flags) & key_rec::database_only) return;
+        if (const auto parts = parts_of(key); !parts.empty() && !known.insert(parts).second)
+            warn_msg("No file can have the same key twice", name_of_field(parts.front().first));
+    }
+}
+
 static void settle_keys(const object_definition& definition) {
     const code_link object = definition.object;
     const bool has_keys = get_code(object, object_rec::o_keylist) != 0;
     if (!has_file_type(object, "IM")) {
         if (has_keys) outerr(ce_file_without_keys);
-    } else if (!has_keys) {
+    } else if (has_keys) {
+        if (has_file_type(object, "I")) warn_of_equal_keys(object);
+    } else {
         if (definition.like != 0)
             copy_keys(object, definition.like);
         else if (dictionary_of(object) >= 0)
