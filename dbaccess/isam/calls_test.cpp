@@ -320,6 +320,17 @@ TEST_F(indexed_file, keeps_nobody_from_inserting_after_a_full_disk_has_refused_a
     EXPECT_EQ(*neighbour(insert_there).answer.data, 0);
 }
 
+// As a customer's orders do, of which the latest comes first.
+TEST_F(indexed_file, fills_its_pages_also_where_records_come_downwards_into_the_middle) {
+    for (int number = 1; number <= 20; ++number) ASSERT_EQ(isdelrec(handle, number), 0);
+    for (const int latest : {3000, 9000})
+        for (int number = latest; number > latest - 2900; --number)
+            ASSERT_EQ(iswrcurr(handle, make_record(number).data()), 0);
+    reopen();
+    EXPECT_LT(std::filesystem::file_size(path + ".idx"), 100 * page_size);
+    EXPECT_EQ(faults_of(path), "");
+}
+
 // As a program does that deletes through one object and inserts through another, night after night.
 TEST_F(indexed_file, does_not_grow_with_each_transaction_that_replaces_all_records) {
     const int writer = isopen(path, ISINOUT + ISMANULOCK);

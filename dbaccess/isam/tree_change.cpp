@@ -54,15 +54,28 @@ static void put_entry(node& node, int at, const std::uint8_t* entry) {
     node.set_count(node.count + 1);
 }
 
+static bool is_last(const file_change& change, const tree& tree, const tree_path& path, int level) {
+    while (++level < tree.levels) {
+        const tree_path::step& above = path.steps[static_cast<std::size_t>(level)];
+        const std::uint8_t* const page = find_page(change.view, above.page);
+        if (page == nullptr || above.entry + 1 < load16(page + node_page::count)) return false;
+    }
+    return true;
+}
+
 // Splits a full node and inserts the entry. Records often come in the order of a key: a split at either end
-// of a node leaves the full part full. Those that an undo brings back come in any order, and the room that
-// is kept for them counts on nodes that are half full at least.
+// of a node leaves the full part full. Where other nodes follow, records may also come downwards to its end,
+// as a customer's orders do with the latest first: unless an entry goes along, each would get a new page.
+// Those that an undo brings back come in any order, and the room that is kept for them counts on nodes that
+// are half full at least.
 static void split(file_change& change, node& left, int at, const std::uint8_t* entry, int key_length,
-                  tree_entry& above) {
+                  bool last, tree_entry& above) {
     std::uint8_t* bytes;
     std::uint32_t page = new_page(change, bytes);
     node right = start_node(bytes, left.level, key_length);
-    int stay = change.undoes ? left.count / 2 : at == left.count ? left.count : at == 0 ? 0 : left.count / 2;
+    int stay = left.count / 2;
+    if (!change.undoes && at == left.count) stay = last ? at : at - 1;
+    if (!change.undoes && at == 0) stay = 0;
     left.move(stay, right.entry(0));
     right.set_count(left.count - stay);
     left.set_count(stay);
@@ -205,7 +218,7 @@ void tree_insert(file_change& change, int number, const index_key& key, const st
         node node = wrap(alter_page(change, step.page), level, key_length);
         if (change.error != 0) return;
         if (node.count < node.capacity) return put_entry(node, at, entry);
-        split(change, node, at, entry, key_length, above);
+        split(change, node, at, entry, key_length, is_last(change, tree, path, level), above);
         moving = above;
         entry = moving.data();
     }
