@@ -105,12 +105,18 @@ struct clicker {
         what < 8 ? click(no) : press(client_keys::up, "up");
     }
 
+    void choose_mode() {
+        const int what = confirmed > 0 ? screen.below(8) : 7;
+        if (what < 2) return press(what == 0 ? client_keys::up : client_keys::down, "another record");
+        click(what < 5 ? "Correct" : what == 5 ? "Duplicate" : "Entry");
+    }
+
     void act() {
         user.request();
         if (const client_field* const message = field_with("[")) return take_record(bare(message->text));
         at_question = false;
         if (field_with("Really cancel")) return click("No");
-        if (field_with("Entry")) return click(confirmed > 0 && screen.one_in(2) ? "Correct" : "Entry");
+        if (field_with("Entry")) return choose_mode();
         if (field_with("Yes")) {
             look_at(user.window_behind());
             return answer_question("Yes", "No");

@@ -138,7 +138,8 @@ class random_screen {
     std::string before_question() {
         const std::string set = std::string(" SET ") + any_name(3) + " = " + any_name() + " + 1";
         const char last = any_name(3);
-        return " BEFORE" + (one_in(2) ? set : "") +
+        const std::string copies = " IF SCREEN-MODE = duplicate SET code = top + 1 END-IF";
+        return " BEFORE" + (kind == entered_in::procedure ? "" : copies) + (one_in(2) ? set : "") +
                (one_in(3) && !fields[last].is_in_if && !fields[last].opener ? comes_back(last) : "");
     }
 
@@ -176,7 +177,8 @@ class random_screen {
     }
 
     std::string question() {
-        std::string text = "CONFIRM" + before_question() + " CONFIRMED SET top = code ";
+        std::string text =
+            "CONFIRM" + before_question() + " CONFIRMED SET top = if-then-else(code > top, code, top) ";
         if (kind == entered_in::procedure) text += "INSERT things ";
         return text + tells_record() + " END-CONFIRM ";
     }
@@ -217,7 +219,7 @@ class random_screen {
         }
         const std::string form = one_in(3) ? " FORM-ENTRY" : "";
         source = "SCREEN main PRIMARY things" + (kind == entered_in::list ? " REVIEW OCCURS 5" : form) +
-                 " ALLOW search entry correct DETAIL\n" + first + question() + "END-SCREEN\n";
+                 " ALLOW search entry correct duplicate DETAIL\n" + first + question() + "END-SCREEN\n";
         if (has_pages) source += "SCREEN second-page" + form + " DETAIL\n" + second + "END-SCREEN\n";
     }
 
