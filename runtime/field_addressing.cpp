@@ -99,7 +99,7 @@ static void copy_element(op_link field, op_link object) {
 
 // The value that was refused is set back.
 static bool is_set_back(const std::uint8_t* place, op_link link) {
-    const auto& [object, at, record] = last_refused;
+    const auto& [object, at, record] = prg->last_refused;
     if (at != io_sequence || record.empty() || object->program != &prg->db) return false;
     return std::ranges::any_of(object->layout.fields, [&](const object_field& field) {
         return field.field == link && storage(field.field, object->layout.link) == place &&
@@ -113,7 +113,7 @@ void join_field(op_link field, op_link object) {
     const std::uint8_t* const place = storage(field, object);
     const auto size = static_cast<std::size_t>(element_size(field));
     row_keeper::note_assigned(place + size * static_cast<std::size_t>(curr_sub), size);
-    if (is_set_back(place, field)) row_keeper::note_stored(*last_refused.object, {{place, true}}, true);
+    if (is_set_back(place, field)) row_keeper::note_stored(*prg->last_refused.object, {{place, true}}, true);
 }
 
 std::vector<std::uint8_t> bytes_of(op_link field, op_link object) {
@@ -151,7 +151,7 @@ void note_stored_fields(object_info& object, op_link fields, std::span<const std
 void note_refused_fields(object_info& object, op_link fields, std::vector<std::uint8_t> record) {
     if (!row_keeper::notes_assignments()) return;
     note_listed(object, fields, record, true);
-    last_refused = {.object = &object, .at = io_sequence, .record = std::move(record)};
+    prg->last_refused = {.object = &object, .at = io_sequence, .record = std::move(record)};
 }
 
 void note_changed_fields(const object_info& object, std::span<const std::uint8_t> before,

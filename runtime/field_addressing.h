@@ -33,14 +33,6 @@ std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element);
 // Where a field stands in a routine's locals.
 std::uint8_t* local_storage(scr_frame& frame, op_link field);
 
-// It counts until a record is used again.
-struct refused_update {
-    const object_info* object = nullptr;
-    std::uint32_t at = 0;                // io_sequence
-    std::vector<std::uint8_t> record{};  // as the program has read it
-};
-inline refused_update last_refused;
-
 // The element `curr_sub` was assigned: brings the other records that hold the field up to date. The loops
 // around learn that it stays.
 void join_field(op_link field, op_link object);

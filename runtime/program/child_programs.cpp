@@ -65,7 +65,6 @@ class caller_state {
     std::unique_ptr<trans_def> transaction;
     std::int32_t log_serial = 0;
     const scoped_value<step_record*> step{running_step, nullptr};  // it doesn't call the child's screens
-    const scoped_value<refused_update> refused{last_refused, {}};
 };
 
 }  // namespace

@@ -53,8 +53,8 @@ static void run_routine(op_link routine, const call_settings& how) {
     mode_list(routine, how.flags, how.modes);
     if (scr->modes.empty()) return show_only(routine);
     const op_link before = table_get(routine, screen_rec::s_before);
-    const scoped_value found(before_entry, before ? found_at_call(routine) : found_before_entry());
     if (before) {
+        scr->before_entry = found_at_call(routine);
         show_prompts_ex(routine, before);
         if (proc_group(routine, before, mode_rec::entry) != walk_ended) return;
         if (std::exchange(sub_screen, 0)) return;  // the rest, such as a check of a password, hasn't run

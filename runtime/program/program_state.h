@@ -23,6 +23,7 @@ struct formula_cache;
 struct grid_view;
 struct main_program;
 struct prg_rec;
+struct found_before_entry;
 struct scr_frame;
 struct scr_cust;
 struct sel_state;
@@ -92,6 +93,13 @@ struct audited_object {
     }, source{};  // an audit file whose readers may read this file, too
 };
 
+// It counts until a record is used again.
+struct refused_update {
+    const object_info* object = nullptr;
+    std::uint32_t at = 0;                // io_sequence
+    std::vector<std::uint8_t> record{};  // as the program has read it
+};
+
 // One loaded program: the main program or one of its component libraries.
 struct prg_rec {
     main_program* main = nullptr;
@@ -106,6 +114,7 @@ struct prg_rec {
     db_program db;                      // the objects and their states
     std::vector<object_copies> copies;  // by object number
     row_fields records;                 // all objects' fields, once a page was full
+    refused_update last_refused;
 
     // What has run so far, translated for this data area (runtime/formulas.h). Null until something has.
     std::shared_ptr<formula_cache> formulas;
@@ -235,9 +244,10 @@ struct scr_frame {
     mode_entry* mode = nullptr;
     di_window* window = nullptr;
     sel_state* selection = nullptr;
-    scr_cust* customisation = nullptr;     // one of the program's
-    std::shared_ptr<grid_view> grid;       // what the user has sorted and filtered, if anything
-    std::shared_ptr<drawn_titles> titles;  // beside its fields; see showing/prompts.cpp
+    scr_cust* customisation = nullptr;                 // one of the program's
+    std::shared_ptr<grid_view> grid;                   // what the user has sorted and filtered, if anything
+    std::shared_ptr<drawn_titles> titles;              // beside its fields; see showing/prompts.cpp
+    std::shared_ptr<found_before_entry> before_entry;  // see steps/step_record.h
     std::vector<std::uint8_t> locals = memory_for_locals();
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;

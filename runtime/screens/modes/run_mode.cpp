@@ -31,7 +31,7 @@ static step_end run_once(op_link routine, int flags, op_link start_field = 0) {
 }
 
 static step_end enter_records(op_link routine, int flags, mode_run how) {
-    const scoped_value found(before_entry, found_at_entry(routine));
+    const scoped_value found(scr->before_entry, found_at_entry(routine));
     withdraw_quick_links();
     scr->line_after_entry = is_page_empty() ? review_occurs(routine) - 1 : scr->review_line;
     move_rows_to_foot(routine);

@@ -48,7 +48,9 @@ static bool return_by_key(op_link routine, object_info& object, const std::vecto
 static void leave_unlisted_entry(object_info& object, int mode_flags) {
     const step_record* const copying = mode_flags & mode_rec::duplicate ? step_about(object) : nullptr;
     if (!copying && !only_enters(mode_flags)) return;
-    const seen_record before = copying ? copying->begun : before_entry.row;
+    const seen_record before = copying             ? copying->begun
+                               : scr->before_entry ? scr->before_entry->row
+                                                   : seen_record();
     if (before.place.object != &object || rowid_is_null(before.place.rowid) ||
         before.place.rowid == record_place_of(object).rowid)
         return;
@@ -161,30 +163,35 @@ bool go_to_copy(op_link routine, int mode_flags) {
 // --- without a record
 
 static bool has_found_fields() {
-    return before_entry.frame == scr;
+    return scr->before_entry && scr->before_entry->was_without_row;
 }
 
 static bool is_for_new_record() {
     return scr->own_modes.size() == 1;
 }
 
-found_before_entry found_at_call(op_link routine) {
-    const object_info* const object = primary_object(routine);
-    if (!object || !is_for_new_record() || !only_enters(scr->own_modes.front().flags)) return {};
-    return {scr, image_of_fields(*object)};
+static std::shared_ptr<found_before_entry> found_without_row(const object_info& object) {
+    return std::make_shared<found_before_entry>(true, image_of_fields(object));
 }
 
-found_before_entry found_at_entry(op_link routine) {
+std::shared_ptr<found_before_entry> found_at_call(op_link routine) {
+    const object_info* const object = primary_object(routine);
+    if (!object || !is_for_new_record() || !only_enters(scr->own_modes.front().flags)) return {};
+    return found_without_row(*object);
+}
+
+std::shared_ptr<found_before_entry> found_at_entry(op_link routine) {
     object_info* const object = primary_object(routine);
     if (!object || !scr->selection) return {};
-    if (has_current_row(routine)) return {.row = seen_now(*object)};
-    if (has_found_fields()) return std::exchange(before_entry, {});
-    return {scr, image_of_fields(*object)};
+    if (has_current_row(routine))
+        return std::make_shared<found_before_entry>(false, record_image(), seen_now(*object));
+    if (has_found_fields()) return std::exchange(scr->before_entry, {});
+    return found_without_row(*object);
 }
 
 void put_back_fields_found(op_link routine) {
     if (has_found_fields() && (is_for_new_record() || !has_current_row(routine)))
-        put_back(*primary_object(routine), before_entry.fields);
+        put_back(*primary_object(routine), scr->before_entry->fields);
 }
 
 // Where they send the user back to a field, he goes on with what he has entered, not with what they have
@@ -205,7 +212,7 @@ walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& s
     const std::vector<std::uint8_t> before = image_of_fields(object).values;
     const walk_stop stop = keep_entered(statements);
     const record_image entered = image_of_fields(object), assigned{entered.values};
-    put_back(object, before_entry.fields);
+    put_back(object, scr->before_entry->fields);
     for (const object_field& field : object.layout.fields) {
         const auto of = [&](const auto& values) {
             return std::span(values).subspan(field.offset, field.width());
@@ -213,7 +220,7 @@ walk_stop run_not_confirmed(op_link routine, const std::function<walk_stop()>& s
         if (!std::ranges::equal(of(before), of(entered.values)))
             put_back_part(object, assigned, field.offset, field.width());
     }
-    before_entry.fields = image_of_fields(object);
+    scr->before_entry->fields = image_of_fields(object);
     put_back(object, entered);
     return stop;
 }
@@ -247,7 +254,7 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     if (show_after_roll_back(routine, mode_flags) || go_to_copy(routine, mode_flags) || !scr->selection)
         return stop;
     if (is_led) {
-        if (has_found_fields()) before_entry.frame = nullptr;
+        if (has_found_fields()) scr->before_entry->was_without_row = false;
         show_where_led(routine);
     } else if (has_found_fields() && is_for_new_record()) {
         clr_data(routine, 1);

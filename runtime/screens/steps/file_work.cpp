@@ -236,7 +236,7 @@ bool proc_file(op_link routine, int mode_flags) {
         count_entered_as_read(*running_step);  // the program's own INSERT follows
     }
     scr->flags |= frame_stored;
-    if (before_entry.frame == scr) before_entry.frame = nullptr;
+    if (scr->before_entry) scr->before_entry->was_without_row = false;
     perform_mode();
     return true;
 }

@@ -70,13 +70,13 @@ inline ended_step last_step;
 // What a screen has found where the user begins to enter new records: its row, or the caller's fields.
 // Whoever enters none leaves these so, neither with what was typed nor with a neighbour's values.
 struct found_before_entry {
-    const scr_frame* frame = nullptr;  // that has no row, and no new record either
+    bool was_without_row = false;  // and there is no new record yet
     record_image fields{};
     seen_record row{};
 };
-inline found_before_entry before_entry;
-found_before_entry found_at_call(op_link routine);  // where the BEFORE of a screen that only enters may read
-found_before_entry found_at_entry(op_link routine);
+// Where the BEFORE of a screen that only enters may read. Null when there is nothing to be kept.
+std::shared_ptr<found_before_entry> found_at_call(op_link routine);
+std::shared_ptr<found_before_entry> found_at_entry(op_link routine);
 
 // Whether the current screen is one more page of that step's record. A procedure can have called it.
 bool is_page_of(const step_record* step);
