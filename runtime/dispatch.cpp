@@ -118,8 +118,8 @@ static translated* next_behind(translated& from, const std::uint8_t* op) {
 namespace {
 
 // A loop may wait for a value that nobody gives: where its fields are only shown, are closed, or take their
-// defaults behind the finish key. It has no end once a pass does what the one before has done, and its
-// condition looks at the same values.
+// defaults behind the finish key. Each pass then does what the one before has done, and its condition looks
+// at the same values. A few such passes may have their sense, where statements count or add.
 class shown_pass {
   public:
     shown_pass() : frame(scr), outer(std::exchange(scr->shown_in_pass, &shown)) {}
@@ -132,17 +132,20 @@ class shown_pass {
             return false;
         for (const formula_step& step : condition.steps)
             if (step.with.field != 0) shown.append(text_view(address_of(step.with), step.with.size));
-        const bool repeats = shown == before;
+        repeated = shown == before ? repeated + 1 : 0;
         before = std::exchange(shown, {});
-        const bool may_be_asked = repeats && (frame->flags & frame_finishing);
-        if (may_be_asked) frame->flags &= ~frame_finishing;
-        return repeats && !may_be_asked;
+        if (repeated == 0) return false;
+        if (!(frame->flags & frame_finishing)) return repeated == too_often;
+        frame->flags &= ~frame_finishing;  // so he is asked
+        return false;
     }
 
   private:
+    static constexpr int too_often = 200;
     scr_frame* const frame;
     std::string* const outer;
     std::string shown, before;
+    int repeated = 0;
 };
 
 }  // namespace
