@@ -51,21 +51,26 @@ static int look_at_name(const log_evidence& evidence, const file_writers& writer
     return 0;
 }
 
-// `found` is what stands where the `wanted` bytes belong. Only what is plainly a part of this very write is
-// touched, or of an earlier try to take it back.
-static int take_back(mapped_file& file, const log_evidence& evidence, const_bytes found, const_bytes wanted) {
+// Whether only a part of the `wanted` bytes got to their place, where `found` stands now.
+static bool is_torn(const log_evidence& evidence, const_bytes found, const_bytes wanted) {
     const log_evidence::facts& what = evidence.what;
-    if (what.sign != log_sign::bytes_replaced) {
-        const bool torn = !found.empty() && std::ranges::equal(found, wanted.first(found.size())) &&
-                          what.old_size <= what.place;
-        return torn && ftruncate(file.descriptor, static_cast<off_t>(what.old_size)) != 0 ? errno : 0;
-    }
-    if (found.size() != wanted.size() || std::ranges::equal(found, evidence.before)) return 0;
+    if (what.sign != log_sign::bytes_replaced)
+        return !found.empty() && std::ranges::equal(found, wanted.first(found.size())) &&
+               what.old_size <= what.place;
+    if (found.size() != wanted.size() || std::ranges::equal(found, evidence.before)) return false;
     for (std::size_t at = 0; at < found.size(); ++at)
-        if (found[at] != wanted[at] && found[at] != evidence.before[at]) return 0;
-    return storage_write(file, what.place, evidence.before);
+        if (found[at] != wanted[at] && found[at] != evidence.before[at]) return false;
+    return true;
 }
 
+static int take_back(mapped_file& file, const log_evidence& evidence) {
+    const log_evidence::facts& what = evidence.what;
+    if (what.sign == log_sign::bytes_replaced) return storage_write(file, what.place, evidence.before);
+    return ftruncate(file.descriptor, static_cast<off_t>(what.old_size)) != 0 ? errno : 0;
+}
+
+// Only the writer himself takes a torn change back. Others count it as made: the evidence may be forged, and
+// would write into any file of theirs.
 static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_bytes new_bytes, bool& made) {
     if (file.size < evidence.what.place) return 0;
     std::vector<std::uint8_t> wanted(new_bytes.begin(), new_bytes.end());
@@ -73,7 +78,9 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
     std::vector<std::uint8_t> found(std::min<std::uint64_t>(wanted.size(), file.size - evidence.what.place));
     if (const int error = read_exactly(file.descriptor, evidence.what.place, found)) return error;
     made = found == wanted;
-    return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
+    if (made || !is_torn(evidence, found, wanted)) return 0;
+    made = evidence.file < 0;
+    return made || !file.writable ? 0 : take_back(file, evidence);
 }
 
 static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, const file_writers& writers,

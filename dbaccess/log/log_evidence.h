@@ -35,12 +35,11 @@ struct log_evidence {
     int file = -1;  // the same one as its writer has it open; none when the evidence was found in the slot
 };
 
-// 0, or why it can't be told now. Bytes that got only halfway into a plain file are taken back. The change of
-// a file that can't be looked at counts as made: staging is the last step before it, and the files of one
-// user must not stop the log for all. So does that of a file which is closed to any of those who may have
-// written the evidence, an open file: they could tell of a change that nobody has tried to make, and see from the log
-// what stands in the file, or whether there is one. What a process says of its own open file needs no such
-// proof.
+// 0, or why it can't be told now. Of its own open file a process takes back what got only halfway into it. In
+// others nothing is written: that counts as made, and so does the change of a file that can't be looked at, as
+// staging is the last step before it, and the files of one user must not stop the log for all. So does that of
+// a file which is closed to any of those who may have written the evidence, an open file: they could tell of a
+// change that nobody has tried to make, and see from the log what stands in the file, or whether there is one.
 int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made);
 
 // 0, a system error, or EILSEQ when the file ends before.

@@ -277,6 +277,13 @@ static bool may_be_no_log(const std::string& log, const log_namer& namer) {
     return was_never_a_log(log) && folder_of(log) != folder_of(namer.path);
 }
 
+// There, as in ~/.ssh, lines have a meaning, and the settings may have been written by somebody who can't write
+// them any more.
+static bool lies_hidden(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::canonical(path, error).string().find("/.") != path.npos;
+}
+
 static int open_once(trans_def& log) {
     if (log.temporary) {
         log.fd = open(path_of_log(log).c_str(), O_RDWR | O_CLOEXEC | O_CREAT | O_EXCL, 0600);
@@ -288,7 +295,8 @@ static int open_once(trans_def& log) {
     if (const int error = is_named ? check_spare_descriptors() : 0) return error;
     const auto namers =
         is_named ? writers_of(log.namer, may_be_no_log(path_of_log(log), log.namer)) : std::nullopt;
-    if (is_named && !namers) return EPERM;
+    if (is_named && (!namers || (was_never_a_log(path_of_log(log)) && lies_hidden(path_of_log(log)))))
+        return EPERM;
     if (!log.shared) log.shared = std::make_shared<shared_log>();
     const int error = log.shared->open(path_of_log(log), namers ? &*namers : nullptr);
     log.fd = log.shared->descriptor();

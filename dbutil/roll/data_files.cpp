@@ -201,7 +201,8 @@ bool may_change_unwatched(roll_file& file) {
         const file_descriptor found(file.path + part, O_PATH);
         return found ? may_all_change(found.get(), file.path + part) : errno == ENOENT;
     };
-    const bool is_its_own = is_business_of_log(file.path + file_parts.front());
+    const bool is_its_own =
+        std::ranges::all_of(file_parts, [&](const char* part) { return is_business_of_log(file.path + part); });
     if (is_its_own && std::ranges::all_of(file_parts, is_missing_or_open_to_all)) return true;
     ++file.errors;
     file.refused = true;

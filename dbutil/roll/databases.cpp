@@ -27,6 +27,7 @@
 #include "lib/file_writers.h"
 #include "lib/held_file.h"
 #include "lib/letter_case.h"
+#include "lib/open_to_others.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/site/processes.h"
@@ -260,10 +261,29 @@ static bool lies_in_database_of_log(std::string_view path) {
     return settings_name_log(path).value_or(false);
 }
 
+// Links of others than the super-user can have come in an archive.
+static bool is_led_by_roots_links(const std::string& path) {
+    return follow_path(path, [](const looked_up_name& one) {
+        struct stat named;
+        return fstatat(one.folder, one.name.c_str(), &named, AT_SYMLINK_NOFOLLOW) != 0 ||
+               !S_ISLNK(named.st_mode) || named.st_uid == 0;
+    });
+}
+
+static bool is_shared(const std::string& path) {
+    const file_descriptor file(path, O_PATH);
+    file_rights rights;
+    return file ? geteuid() != 0 && read_rights(system_name(file.get()), rights) &&
+                      may_let_others(rights, S_IWOTH) && is_reached_by_others(file.get())
+                : errno == ENOENT;
+}
+
 bool is_business_of_log(const std::string& path) {
-    struct stat file;
-    const auto is_shared = [&] { return geteuid() != 0 && (file.st_mode & (S_IWGRP | S_IWOTH)) != 0; };
-    return settings_name_log(path).value_or(stat(path.c_str(), &file) != 0 || is_shared());
+    const std::optional<bool> is_named = settings_name_log(path);
+    if (!is_named) return is_shared(path);
+    std::error_code missing;
+    return *is_named && (is_led_by_roots_links(path) ||
+                         lies_in_database_of_log(std::filesystem::canonical(path, missing).string()));
 }
 
 static std::optional<file_writers> log_writers;  // none when they can't be told

@@ -373,11 +373,16 @@ class log_run {
 
 }  // namespace
 
+std::chrono::steady_clock::time_point end_of_patience() {
+    static const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    return end;
+}
+
 // Two at once would keep each other from the files. Programs don't heed this lock, and anybody who may read
-// the log can take it: so nobody waits for ever.
+// the log can take it.
 static bool wait_for_other_run(int log) {
     using namespace std::chrono;
-    const auto deadline = steady_clock::now() + minutes(1);
+    const auto deadline = end_of_patience();
     while (flock(log, LOCK_EX | LOCK_NB) != 0) {
         if (errno != EWOULDBLOCK || steady_clock::now() >= deadline) return false;
         std::this_thread::sleep_for(milliseconds(100));

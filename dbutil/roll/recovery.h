@@ -11,10 +11,13 @@
 // 5. Data files are taken before the log, as writers take them, and kept until the RW is written.
 #pragma once
 
+#include <chrono>
 #include <string>
 
 #include "dbaccess/log/shared_log.h"
 
+// Until when a run waits for others, however many logs they keep locked. It begins with the first call.
+std::chrono::steady_clock::time_point end_of_patience();
 bool log_open(shared_log& log, const std::string& path);  // false when it can't be, which has been shown
 void process_log(shared_log& log);                        // with the run log open
 

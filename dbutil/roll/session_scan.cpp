@@ -235,6 +235,7 @@ static void search_logs(const std::vector<found_log>& logs, bool users_active) {
         std::printf("Aborting!\n\r");
         tidy_up(-1);
     }
+    end_of_patience();  // for all processes together
     if (std::ranges::count_if(logs, search_log) > 0)
         std::printf("\nFinished - %szorroll.log created\n\r\n", talvendir.c_str());
 }

@@ -874,7 +874,7 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
         site().as("ann", "LC_ALL=C sed s,/home/ann/" + name + "/," + forged +
                              ",g ../log/books > ~/log; cat ~/log > ../log/books");
         EXPECT_HOLDS(site().run("zorroll -c; cat $TALVEN/zorroll.log; rm -f $TALVEN/zorroll.log"),
-                     "errno=13");
+                     "is private, or of a database with another log");
         EXPECT_EQ(text_of(site().directory / "../home/carl/a/notes.dat"), before) << forged;
     }
 
@@ -901,21 +901,25 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
         printf 'logfile=%s/log\nlogging=yes\n' $PWD > .zor_db)");
     kill_at_work("carl", "PLACE=$HOME/a sh -c 'cd his && exec zorspl far_undone'");
     EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"),
-                 "/home/carl/a/notes' is closed to some");
+                 "/home/carl/a/notes' is private");
     site().as("carl", "rm -r his");
 
-    // Nor by one that he has unpacked in his home.
-    site().as("carl", R"(umask 077; mkdir ~/own ~/photos; cd ~/own; touch log
-        printf 'logfile=log\nlogging=yes\n' | tee .zor_db > ~/photos/.zor_db; PLACE=$HOME/own zorspl -b 0 far_kept)");
+    // Nor by one that he has unpacked in his home, where links may lie beside it.
+    site().as("carl", R"(umask 077; mkdir ~/own ~/pix; cd ~/own; touch log
+        printf 'logfile=log\nlogging=yes\n' | tee .zor_db > ~/pix/.zor_db; PLACE=$HOME/own zorspl -b 0 far_kept
+        ln -s ../own/notes.dat ../own/notes.idx ~/pix)");
     site().as("ann", R"(umask 022; mkdir ~/owns; cd ~/owns; touch log
         printf 'logfile=log\nlogging=yes\n' > .zor_db; PLACE=$HOME/owns zorspl -b 0 far)");
     kill_at_work("ann", "PLACE=$HOME/owns sh -c 'cd ~/owns && exec zorspl far_undone'");
-    site().run("LC_ALL=C sed s,/home/ann/owns/,/home/carl/own/,g ../home/ann/owns/log > ../home/carl/photos/log"
-               " && chown carl ../home/carl/photos/log && rm -r ../home/ann/owns");
-    kill_at_work("carl", "sh -c 'cd ~/photos && exec zorspl waits'");
-    EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"), "or of a database with another log");
-    EXPECT_HOLDS(text_of(site().directory / "../home/carl/own/notes.dat"), first_line);
-    site().as("carl", "rm -r ~/own ~/photos");
+    for (const std::string named : {"own", "pix"}) {
+        site().run("LC_ALL=C sed s,/home/ann/owns/,/home/carl/" + named +
+                   "/,g ../home/ann/owns/log > ../home/carl/pix/log && chown carl ../home/carl/pix/log");
+        kill_at_work("carl", "sh -c 'cd ~/pix && exec zorspl waits'");
+        EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"), "or of a database with another log");
+        EXPECT_HOLDS(text_of(site().directory / "../home/carl/own/notes.dat"), first_line);
+    }
+    site().as("carl", "rm -r ~/own ~/pix");
+    site().run("rm -r ../home/ann/owns");
     site().run(
         ": > $TALVEN/lib/zorutab");  // with a transaction still open: recovery would go on asking for it
 }
@@ -1234,7 +1238,10 @@ TEST_F(rights, a_folder_that_was_anothers_names_no_empty_file_as_its_log) {
     site().as("carl", R"(chmod 770 hers; chgrp books hers/.zor_db; chmod 664 hers/.zor_db; chmod 700 hers
         echo > ~/.ssh/authorized_keys)");
     EXPECT_HOLDS(site().as("carl", "cd hers && zorspl -b 0 wages 2>&1; true"), "(errno=1)");
-    EXPECT_EQ(site().as("carl", "wc -c < ~/.ssh/authorized_keys; rm -r ~/.ssh hers"), "1\n");
+    // Nor where only he may write by now.
+    site().as("carl", "chmod 600 hers/.zor_db; : > ~/.ssh/authorized_keys");
+    EXPECT_HOLDS(site().as("carl", "cd hers && zorspl -b 0 wages 2>&1; true"), "(errno=1)");
+    EXPECT_EQ(site().as("carl", "wc -c < ~/.ssh/authorized_keys; rm -r ~/.ssh hers"), "0\n");
 }
 
 TEST_F(rights, nobody_calls_in_the_name_of_another_or_covers_the_last_line_for_long) {
