@@ -224,6 +224,7 @@ struct mode_entry {
     std::int32_t key = 0;        // of its button
     bool custom = false;         // added by a customisation
     double row = 0, column = 0;  // on the mode bar, from 1; row 0: not shown
+    int width = 0;
     std::string name = {};
     std::string text = {}, help = {};  // customised; empty: the mode_rec's
 };

@@ -206,6 +206,22 @@ TEST(modes, ask_on_the_screen_before_a_field_also_when_that_is_checked_again_una
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       0\n");
 }
 
+TEST(modes, of_a_screen_called_into_the_window_take_the_place_of_its_callers) {
+    const customers shop(1, R"(
+        MODE look PROMPT "Look" CURRENT PERFORM card
+        MODE longer PROMPT "Arrange"
+        MODE short PROMPT "New"
+        SCREEN main PRIMARY cust ALLOW look longer DETAIL ACCEPT code @ 2,10 END-SCREEN
+        SCREEN card PRIMARY cust ALLOW look short correct DETAIL ACCEPT town @ 3,10 END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("Look Arrange");
+    press(user, "l", "Look New Correct");
+    EXPECT_EQ(user.screen().find("Arrange"), std::string::npos);
+    press(user, cancel, "Look Arrange");
+    EXPECT_EQ(user.screen().find("Correct"), std::string::npos);
+    leave(user);
+}
+
 TEST(modes, are_those_of_the_screen_in_a_procedure_that_it_calls) {
     const customers shop(1, R"(
         SCREEN main PRIMARY cust ALLOW entry

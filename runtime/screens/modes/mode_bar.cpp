@@ -22,6 +22,26 @@ static di_field* button_of(const mode_entry& mode) {
     return is_shown(mode) ? find_field(scr->window, di_button_field, mode.key, -1, -1) : nullptr;
 }
 
+static void clear_bar(const scr_frame& frame) {
+    const di_window& window = *scr->window;
+    for (const mode_entry& mode : frame.modes)
+        if (button_of(mode))
+            disp_clear_area_fp(scr->window, mode.row - window.row_fp - 1, mode.column - window.col_fp - 1, 1,
+                               mode.width, di_clear_all, 0, 0);
+}
+
+bar_in_callers_window::bar_in_callers_window() {
+    const auto has_bar = [](const scr_frame& frame) { return std::ranges::any_of(frame.modes, is_shown); };
+    for (below = scr->caller; below && below->window == scr->window && !has_bar(*below);)
+        below = below->caller;
+    if (below && below->window != scr->window) below = nullptr;
+    if (below) clear_bar(*below);
+}
+
+bar_in_callers_window::~bar_in_callers_window() {
+    if (below) clear_bar(*scr);
+}
+
 bool mode_disabled(const mode_entry& mode) {
     const di_field* const button = button_of(mode);
     return !button || (button->flags & di_fld_disabled);
@@ -82,6 +102,7 @@ static void lay_out(op_link routine, bool show_all) {
         if (!(mode.flags & mode_rec::no_hide) && !mode_condition_holds(mode)) continue;
         shown.place(width);
         mode.row = shown.row;
+        mode.width = width;
         mode.column = shown.column - width - 1;
     }
     if (all.right == all.left) return;

@@ -254,6 +254,7 @@ static void keep_scroll_log(op_link routine) {
 }
 
 step_end get_mode(op_link routine, bool fill) {
+    const bar_in_callers_window bar;
     if (fill && has_review(routine)) fill_review_area(routine);
     show_modes(routine);
     if (_batched && must_backout == 0) miscerror("Screen mode entry in batch queue");
