@@ -93,6 +93,7 @@ struct control_block {
     std::uint64_t guarded;            // inode of the index file
     // Whose rows the first ones are, for who waits for their locks. Below 0: his row is locked in the gate.
     std::int32_t processes[named_rows];
+    std::uint64_t born;  // when the index file was made, in nanoseconds; 0: unknown
 };
 
 // Blocks of the control file, in this order.

@@ -110,9 +110,27 @@ static int map_control(isam_file& file) {
     return 0;
 }
 
-// A control file of another one's can have got the name. Where nobody uses it, it may be a copy's.
-static bool speaks_of(const control_block& block, const isam_file& file) {
-    return block.guarded == 0 || block.guarded == file.index.inode;
+// Nobody can choose it, or foretell it when he packs an archive.
+static std::uint64_t birth_of(mapped_file& file) {
+    constexpr std::uint64_t second = 1'000'000'000;
+    struct statx status;
+    if (statx(storage_descriptor(file), "", AT_EMPTY_PATH, STATX_BTIME, &status) != 0 ||
+        !(status.stx_mask & STATX_BTIME))
+        return 0;
+    return static_cast<std::uint64_t>(status.stx_btime.tv_sec) * second + status.stx_btime.tv_nsec;
+}
+
+static bool has_another_name(const mapped_file& part) {
+    struct stat name;
+    return lstat(part.path.c_str(), &name) != 0 || S_ISLNK(name.st_mode) || name.st_nlink > 1;
+}
+
+// A control file of another one's can have got the name. Where nobody uses it, it may be a copy's, or have come
+// in an archive with a link to a file that is no data.
+static bool speaks_of(const control_block& block, isam_file& file) {
+    if (block.guarded != 0 && block.guarded != file.index.inode) return false;
+    return (!has_another_name(file.data) && !has_another_name(file.index)) ||
+           (block.born != 0 && block.born == birth_of(file.index));
 }
 
 // May the journal of a control file that nobody uses be believed?
@@ -183,6 +201,7 @@ static int adopt_control(isam_file& file, bool& trusted) {
     control_share_rights(control, file.index, false);
     control_format(control);
     control.block->guarded = file.index.inode;
+    control.block->born = birth_of(file.index);
     if (trusted) vouch_for_indexes(file);
     return read_keys(file) ? 0 : ISERR_FORMAT;
 }
