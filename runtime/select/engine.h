@@ -91,7 +91,12 @@ inline bool is_in_place(const sel_state& select, sel_object& object) {
 
 // held_rows.cpp
 // Whether the program has deleted a record since it was sorted that this row alone shows.
-bool has_lost_record(const sel_state& select);
+bool has_lost_record(sel_state& select);
+
+// outer_losses.cpp
+// The same of an object's record that isn't there any more, if it is OUTER: whether the row comes all the
+// same, with empty values.
+bool comes_without(sel_state& select, const sel_object& lost);
 
 // rows.cpp
 void push_value(const plain_value& value);

@@ -104,17 +104,19 @@ static bool take_stored(sel_state& select, std::size_t number) {
     return true;
 }
 
-bool has_lost_record(const sel_state& select) {
+static bool is_lost(const sel_state& select, std::size_t number) {
+    const sel_object& object = *select.objects[number];
+    if (!object.loop.any_noted || !object.is_of_one_row) return false;
+    const row_id rowid = record_in_row(select, number);
+    if (rowid_is_null(rowid)) return false;
+    if (has_number(object.loop.gone, place_number(rowid))) return true;
+    return object.loop.any_changed && !read_sorted_again(select, object, rowid) && is_absent_record();
+}
+
+bool has_lost_record(sel_state& select) {
     if (select.has(sel_of_screen | sel_rowid_mode)) return false;
-    for (std::size_t i = 0; i < select.identified; ++i) {
-        const sel_object& object = *select.objects[i];
-        if (!object.loop.any_noted || !object.is_of_one_row) continue;
-        const row_id rowid = record_in_row(select, i);
-        if (rowid_is_null(rowid)) continue;
-        if (has_number(object.loop.gone, place_number(rowid))) return true;
-        if (!object.loop.any_changed || read_sorted_again(select, object, rowid)) continue;
-        if (is_absent_record()) return true;
-    }
+    for (std::size_t i = 0; i < select.identified; ++i)
+        if (is_lost(select, i) && !comes_without(select, *select.objects[i])) return true;
     return false;
 }
 

@@ -53,6 +53,7 @@ static std::unique_ptr<sel_state> end_select(sel_state* select) {
     for (sel_object* const object : select->objects) leave_object(*object);
     select->sorted.remove();
     select->ungrouped.remove();
+    select->rows_beside_group.clear();
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
     std::unique_ptr<sel_state> ended = take_out(active, entry());
     curr_sh = active.empty() ? nullptr : active.back().get();

@@ -9,6 +9,7 @@
 #include <deque>
 #include <map>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "dbaccess/places.h"
@@ -164,6 +165,9 @@ struct sel_state {
     sort_file sorted, ungrouped;           // the second only while the first is built
     row_id sort_rowid{};                   // of the sort record read last
     std::vector<std::uint8_t> sorted_row;  // the same itself, where a screen's rows are joined
+    // Once the program has deleted a record of an OUTER group that was sorted: how many rows have the same
+    // records beside that group.
+    std::map<int, std::map<std::string, int>> rows_beside_group;
     // The sort records of those that the program has inserted since. One may have taken the place of a record
     // that somebody else had removed, whose sort record then leads to it, too.
     std::map<row_id, row_id> inserted;

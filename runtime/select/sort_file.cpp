@@ -147,3 +147,13 @@ bool sort_file::has_row(const std::uint8_t* row, std::size_t length) {
     return_to_place();
     return found;
 }
+
+void sort_file::visit(const std::function<void(const std::uint8_t*)>& look) {
+    const scoped_value<row_id> kept_rowid(isrowid);
+    if (handle < 0) reopen();
+    save_place();
+    std::vector<std::uint8_t> row(layout.record_size);
+    position(mode_first, row.data());
+    while (read(true, row.data()) == 0) look(row.data());
+    return_to_place();
+}

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 
@@ -38,6 +39,8 @@ class sort_file {
     }
     // Whether any row begins with the same bytes as this one. The file stays where it stands.
     bool has_row(const std::uint8_t* row, std::size_t length);
+    // Shows all rows. The file stays where it stands.
+    void visit(const std::function<void(const std::uint8_t*)>& look);
 
   private:
     int io_sort(io_op op, io_mode mode, std::uint8_t* row, io_answer* answer = nullptr);

@@ -122,6 +122,7 @@ int sel_build_sort(sel_state& select, bool quiet) {
     select.flags = (select.flags & ~sel_sort_built) | sel_sort_required;
     select.sorted.remove();
     select.inserted.clear();
+    select.rows_beside_group.clear();
     sort_progress progress(select);
     const int result = fill_files(select, progress, quiet), error = iserrno;
     select.ungrouped.remove();
