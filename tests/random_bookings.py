@@ -80,7 +80,7 @@ class Loop:
         columns = "nr, who, amount, due, mark, balance, town" + ", booked" * has_town
         self.columns = pick.choice(["*", "who, mark, balance, town" if self.is_single else columns])
         self.ways = [self.way(pick, kind, who_key) for _ in range(2)]
-        self.deletes = None if self.is_outer or self.is_single or pick.random() < 0.5 else (pick.randint(1, 15), pick.randint(1, 15))
+        self.deletes = None if self.is_single or pick.random() < 0.5 else (pick.randint(1, 15), pick.randint(1, 15))
         self.is_taken_back = kind == "INDEXED" and pick.random() < 0.3
         statement = f"SELECT {self.columns} FROM {', '.join(objects)}"
         is_plain = not (self.is_outer or self.is_single or self.condition or self.order or self.columns == "*")
@@ -154,12 +154,16 @@ class Loop:
             firm.accounts[who]["balance"] -= self.has_fee
             if self.deletes and nr == self.deletes[0] and not self.is_taken_back:
                 gone = firm.dues.pop(self.deletes[1], None)
-                expected = [key for key in expected if not gone or key[0] != self.deletes[1]]
+                if gone and (self.deletes[1], gone["who"]) in expected:
+                    expected.remove((self.deletes[1], gone["who"]))
+                    rows_left = [*shown, *((nr, due["who"]) for nr, due in firm.dues.items())]
+                    if self.is_outer and gone["who"] not in [who for _, who in rows_left]:
+                        expected.append((0, gone["who"]))
         if expected:
             return f"{expected} don't come"
         by = dict(ORDERS, **ORDERS_OF_ONE).get(self.order)
         if by:
-            place = [[at_start.row(*key)[field] for field in by] for key in shown]
+            place = [[at_start.row(*key)[field] for field in by] for key in shown if key in keys]
             if place != sorted(place):
                 return f"the order is {shown}"
         return None
