@@ -120,6 +120,9 @@ void put_read(std::uint8_t* to, const std::uint8_t* value, int size);  // into t
 // The sort file of a screen has the row as it was when that was built. False when it is none any more: one of
 // its records is gone, or has another number, and no other one is joined in its place.
 bool renew_sorted_row(const sel_state& select);
+// Whether it is the record that the sorted row was made of, and not another one with its number, as far as
+// the row's columns tell.
+bool has_own_key(const sel_state& select, const sel_object& object, const std::uint8_t* record);
 
 // sorting.cpp
 int sel_build_sort(sel_state& select, bool quiet);

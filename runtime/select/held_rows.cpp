@@ -24,7 +24,7 @@ static void keep_shown_record(sel_object& object) {
 }
 
 // None where the object has empty values in the row, and for rows that don't stand for records.
-static row_id record_in_row(const sel_state& select, std::size_t number) {
+static row_id rowid_in_row(const sel_state& select, std::size_t number) {
     const sel_object& object = *select.objects[number];
     const bool is_sorted = select.has(sel_sort_built);
     if (select.has(sel_grouped | sel_union) || (!is_sorted && object.is_null)) return {};
@@ -35,7 +35,7 @@ static row_id record_in_row(const sel_state& select, std::size_t number) {
     return rowid;
 }
 
-static bool is_missing() {
+static bool fail_as_missing() {
     iserrno = ISERR_NOT_FOUND;
     return false;
 }
@@ -45,16 +45,15 @@ static bool read_again(const sel_state& select, const sel_object& object, const 
                        bool is_there = false) {
     object_info& info = *object.info;
     const std::uint32_t number = place_number(rowid);
-    if (has_number(object.loop.gone, number)) return is_missing();
+    if (has_number(object.loop.gone, number)) return fail_as_missing();
     isrowid = rowid;
     if (!is_there && set_rowid(info, object.field_list, false) != 0) return false;
     info.o_flags &= ~ob_extracted;
     if (reread(info, 0, altrec.data(), object.field_list) != 0) return false;
-    const bool is_same = !select.has(sel_sort_built)
-                             ? is_record_read(info, object.loop, altrec.data())
-                             : has_number(object.loop.renamed_records, number) || !object.whole_record ||
-                                   same_key(info, 1, select.row + object.record_place, altrec.data());
-    return is_same || is_missing();
+    const bool is_same = !select.has(sel_sort_built) ? is_record_read(info, object.loop, altrec.data())
+                                                     : has_number(object.loop.renamed_records, number) ||
+                                                           has_own_key(select, object, altrec.data());
+    return is_same || fail_as_missing();
 }
 
 static bool read_sorted_again(const sel_state& select, const sel_object& object, const row_id& rowid) {
@@ -93,7 +92,7 @@ static bool read_loops_record(const sel_state& select, const sel_object& object,
 // Unless the rows are sorted, it becomes the object's current record. False when there is none.
 static bool take_stored(sel_state& select, std::size_t number) {
     sel_object& object = *select.objects[number];
-    const row_id rowid = record_in_row(select, number);
+    const row_id rowid = rowid_in_row(select, number);
     if (rowid_is_null(rowid) || !is_changed(object.loop, rowid)) return false;
     const bool was_read = select.has(sel_sort_built)         ? read_sorted_again(select, object, rowid)
                           : stands_on_record(select, object) ? read_in_place(select, object)
@@ -107,7 +106,7 @@ static bool take_stored(sel_state& select, std::size_t number) {
 static bool is_lost(const sel_state& select, std::size_t number) {
     const sel_object& object = *select.objects[number];
     if (!object.loop.any_noted || !object.is_of_one_row) return false;
-    const row_id rowid = record_in_row(select, number);
+    const row_id rowid = rowid_in_row(select, number);
     if (rowid_is_null(rowid)) return false;
     if (has_number(object.loop.gone, place_number(rowid))) return true;
     return object.loop.any_changed && !read_sorted_again(select, object, rowid) && is_absent_record();

@@ -191,7 +191,7 @@ static std::vector<sel_copy> key_in_sorted_row(const sel_state& select, const se
     return key;
 }
 
-static bool has_own_key(const sel_state& select, const sel_object& object, const std::uint8_t* record) {
+bool has_own_key(const sel_state& select, const sel_object& object, const std::uint8_t* record) {
     return std::ranges::all_of(key_in_sorted_row(select, object), [&](const sel_copy& part) {
         return std::memcmp(select.row + part.to, record + part.from, part.length) == 0;
     });
