@@ -94,8 +94,8 @@ inline bool is_in_place(const sel_state& select, sel_object& object) {
 bool has_lost_record(sel_state& select);
 
 // outer_losses.cpp
-// The same of an object's record that isn't there any more, if it is OUTER: whether the row comes all the
-// same, with empty values.
+// Whether a sorted row whose record of this object is gone comes all the same, then with empty values: the
+// object is OUTER, and no other row has what it was joined to.
 bool comes_without(sel_state& select, const sel_object& lost);
 
 // rows.cpp
@@ -119,7 +119,7 @@ void put_read(std::uint8_t* to, const std::uint8_t* value, int size);  // into t
 // renewal.cpp
 // The sort file of a screen has the row as it was when that was built. False when it is none any more: one of
 // its records is gone, or has another number, and no other one is joined in its place.
-bool renew_sorted_row(const sel_state& select);
+bool renew_sorted_row(sel_state& select);
 // Whether it is the record that the sorted row was made of, and not another one with its number, as far as
 // the row's columns tell.
 bool has_own_key(const sel_state& select, const sel_object& object, const std::uint8_t* record);

@@ -1,6 +1,5 @@
-// Sorted rows whose OUTER record the program has deleted before they come. The records that it was joined to
-// must still come: with what else they have there, or else once with empty values, as if nothing had been
-// read.
+// Sorted rows that have lost their OUTER record since they were read. What that was joined to must still
+// come: in its other rows, or else once with empty values, as if there had been no record.
 #include <string>
 #include <utility>
 
@@ -53,7 +52,9 @@ bool comes_without(sel_state& select, const sel_object& lost) {
     if (rows.empty())
         select.sorted.visit(
             [&](const std::uint8_t* row) { ++rows[records_beside(select, lost.group, row)]; });
-    if (--rows[records_beside(select, lost.group, select.row)] > 0) return false;
+    // A loop meets each row once, and a screen goes up and down.
+    int& count = rows[records_beside(select, lost.group, select.row)];
+    if ((select.has(sel_of_screen) ? count - 1 : --count) > 0) return false;
     put_empty_group(select, lost.group);
     return true;
 }

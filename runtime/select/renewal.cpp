@@ -229,21 +229,24 @@ static row_image stored_record(const sel_state& select, const sel_object& object
     return {altrec.data(), altrec.data() + info.layout.record_size};
 }
 
-bool renew_sorted_row(const sel_state& select) {
+bool renew_sorted_row(sel_state& select) {
     const bool is_of_sort = select.has(sel_of_screen) && select.has(sel_sort_built);
     if (!is_of_sort || select.has(sel_rowid_mode) || select.identified == 0) return true;
-    std::vector<row_image> stored;
-    std::vector<renewed_record> records;
+    std::vector<std::pair<const sel_object*, row_image>> stored;
     for (const sel_object* const object : select.objects) {
         if (is_missing(select, *object)) continue;
-        stored.push_back(stored_record(select, *object));
-        if (!stored.back().empty()) {
-            records.push_back({object->info, stored.back().data()});
-            continue;
-        }
-        if (!is_named_by(*object, nullptr)) return false;
-        records.push_back({.object = object->info, .record = nullptr, .is_gone = true});
+        row_image record = stored_record(select, *object);
+        if (!record.empty() || is_named_by(*object, nullptr))
+            stored.emplace_back(object, std::move(record));
+        else if (!comes_without(select, *object))
+            return false;
     }
+    std::vector<renewed_record> records;
+    for (const auto& [object, record] : stored)
+        if (!is_missing(select, *object))
+            records.push_back({.object = object->info,
+                               .record = record.empty() ? nullptr : record.data(),
+                               .is_gone = record.empty()});
     sel_renew_joined(&select, records);
     return std::ranges::none_of(select.objects, [&](const sel_object* object) {
         return object->group <= 1 && is_missing(select, *object);

@@ -348,8 +348,11 @@ TEST(lists, pass_over_a_sorted_row_that_has_lost_a_record) {
         OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 9 code place LIKE hire END-RECORD KEY hire UNIQUE
 )";
     const std::vector<std::string> of_inner = {"4 of 40 with 7.", "5 of 10 with 5."},
-                                   of_outer = {"3 of 30 with 0.", "4 of 40 with 7.", "5 of 10 with 5."};
-    for (const auto& [from, rows] : {std::pair("cust", of_inner), std::pair("OUTER cust", of_outer)}) {
+                                   of_outer = {"3 of 30 with 0.", "4 of 40 with 7.", "5 of 10 with 5."},
+                                   of_customers = {"0 of 20 with 5.", "4 of 40 with 7.", "5 of 10 with 5."};
+    for (const auto& [from, rows] : {std::pair("hires, cust", of_inner),
+                                     {"hires, OUTER cust", of_outer},
+                                     {"cust, OUTER hires", of_customers}}) {
         SCOPED_TRACE(from);
         const customers shop(5, hires + R"(
             PROCEDURE main
@@ -358,7 +361,7 @@ TEST(lists, pass_over_a_sorted_row_that_has_lost_a_record) {
                 CLOSE hires
                 DO desk
             END-PROCEDURE
-            SCREEN desk SELECT * FROM hires, )" +
+            SCREEN desk SELECT * FROM )" +
                                     from + R"( ORDER BY place ALLOW search
             DETAIL DISPLAY concat(str(hire), " of ", str(code), " with ", str(credit), ".") @ 2,5 END-SCREEN)");
         shop.write_file("change.spl", customer_file + hires + R"(
