@@ -346,6 +346,21 @@ static void keep_as_met(running_loop& loop, std::uint32_t number, const std::uin
                                     before + range.offset + range.length);
 }
 
+// The record that the object is about to change, as the loop over it has read that: a file server needn't be
+// asked. Null when that may be another one by now, or only a part.
+static const std::uint8_t* read_by_own_loop(const object_info& object) {
+    const running_loop* const loop = object.loop;
+    const bool is_there =
+        loop && loop->record && loop->place == running_loop::here && loop->rowid == object.rowid;
+    return is_there && loop->selection != 0 && !object.selected ? loop->record : nullptr;
+}
+
+static bool is_met_by_any(const std::array<std::uint64_t, 2>& file, std::uint32_t number) {
+    for (const running_loop* loop = bringing; loop; loop = loop->next_bringing)
+        if (loop->brought_from == file && has_number(loop->met, number)) return true;
+    return false;
+}
+
 void note_coming_change(object_info& object, const std::uint8_t* record, std::uint32_t list) {
     if (!bringing) return;
     static std::vector<std::uint8_t> before, written;
@@ -359,8 +374,9 @@ void note_coming_change(object_info& object, const std::uint8_t* record, std::ui
         add_number(loop->changed, number);
         if (!std::exchange(is_known, true)) {
             before.resize(object.layout.record_size);
-            if (object_io(object, io_op::saved_copy, 0, before.data()) != 0)
-                std::copy_n(record, before.size(), before.begin());
+            const std::uint8_t* const read = is_met_by_any(file, number) ? nullptr : read_by_own_loop(object);
+            if (read || object_io(object, io_op::saved_copy, 0, before.data()) != 0)
+                std::copy_n(read ? read : record, before.size(), before.begin());
             if (list != 0) {
                 written = before;
                 record = copy_fl_fields(object, list, written.data(), record);
