@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -51,26 +52,21 @@ static int look_at_name(const log_evidence& evidence, const file_writers& writer
     return 0;
 }
 
-// Whether only a part of the `wanted` bytes got to their place, where `found` stands now.
-static bool is_torn(const log_evidence& evidence, const_bytes found, const_bytes wanted) {
+// `found` is what stands where the `wanted` bytes belong. Only what is plainly a part of this very write is
+// touched, or of an earlier try to take it back.
+static int take_back(mapped_file& file, const log_evidence& evidence, const_bytes found, const_bytes wanted) {
     const log_evidence::facts& what = evidence.what;
-    if (what.sign != log_sign::bytes_replaced)
-        return !found.empty() && std::ranges::equal(found, wanted.first(found.size())) &&
-               what.old_size <= what.place;
-    if (found.size() != wanted.size() || std::ranges::equal(found, evidence.before)) return false;
+    if (what.sign != log_sign::bytes_replaced) {
+        const bool torn = !found.empty() && std::ranges::equal(found, wanted.first(found.size())) &&
+                          what.old_size <= what.place;
+        return torn && ftruncate(file.descriptor, static_cast<off_t>(what.old_size)) != 0 ? errno : 0;
+    }
+    if (found.size() != wanted.size() || std::ranges::equal(found, evidence.before)) return 0;
     for (std::size_t at = 0; at < found.size(); ++at)
-        if (found[at] != wanted[at] && found[at] != evidence.before[at]) return false;
-    return true;
+        if (found[at] != wanted[at] && found[at] != evidence.before[at]) return 0;
+    return storage_write(file, what.place, evidence.before);
 }
 
-static int take_back(mapped_file& file, const log_evidence& evidence) {
-    const log_evidence::facts& what = evidence.what;
-    if (what.sign == log_sign::bytes_replaced) return storage_write(file, what.place, evidence.before);
-    return ftruncate(file.descriptor, static_cast<off_t>(what.old_size)) != 0 ? errno : 0;
-}
-
-// Only the writer himself takes a torn change back. Others count it as made: the evidence may be forged, and
-// would write into any file of theirs.
 static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_bytes new_bytes, bool& made) {
     if (file.size < evidence.what.place) return 0;
     std::vector<std::uint8_t> wanted(new_bytes.begin(), new_bytes.end());
@@ -78,9 +74,12 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
     std::vector<std::uint8_t> found(std::min<std::uint64_t>(wanted.size(), file.size - evidence.what.place));
     if (const int error = read_exactly(file.descriptor, evidence.what.place, found)) return error;
     made = found == wanted;
-    if (made || !is_torn(evidence, found, wanted)) return 0;
-    made = evidence.file < 0;
-    return made || !file.writable ? 0 : take_back(file, evidence);
+    return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
+}
+
+bool lies_hidden(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::canonical(path, error).string().find("/.") != path.npos;
 }
 
 static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, const file_writers& writers,
@@ -90,7 +89,11 @@ static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, co
     const std::string path = is_own ? system_name(evidence.file) : std::string(evidence.path);
     int error = storage_open(file, path, O_RDWR);
     if (lacks_rights(error)) error = storage_open(file, path, O_RDONLY);
-    if (error == 0 && !is_own && !writers.may_all_write(file.descriptor)) error = EACCES;
+    struct stat status;
+    const auto may_be_another = [&] {  // by a second name, as an archive can bring it
+        return lies_hidden(path) || fstat(file.descriptor, &status) != 0 || status.st_nlink > 1;
+    };
+    if (error == 0 && !is_own && (!writers.may_all_write(file.descriptor) || may_be_another())) error = EACCES;
     if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
     storage_close(file);
     return error;

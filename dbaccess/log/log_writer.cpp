@@ -277,13 +277,6 @@ static bool may_be_no_log(const std::string& log, const log_namer& namer) {
     return was_never_a_log(log) && folder_of(log) != folder_of(namer.path);
 }
 
-// There, as in ~/.ssh, lines have a meaning, and the settings may have been written by somebody who can't write
-// them any more.
-static bool lies_hidden(const std::string& path) {
-    std::error_code error;
-    return std::filesystem::canonical(path, error).string().find("/.") != path.npos;
-}
-
 static int open_once(trans_def& log) {
     if (log.temporary) {
         log.fd = open(path_of_log(log).c_str(), O_RDWR | O_CLOEXEC | O_CREAT | O_EXCL, 0600);

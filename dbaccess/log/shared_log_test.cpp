@@ -385,8 +385,9 @@ TEST_F(log_trouble, a_second_control_file_is_for_another_log_only) {
     EXPECT_EQ(WEXITSTATUS(run_a_program()), tr_cannot_open);
 }
 
-// Whoever may write the control file can tell of a change that was never begun.
-TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user) {
+// Whoever may write the control file can tell of a change that was never begun, in a file that is closed to
+// him.
+TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user_that_he_may_not_write) {
     const std::string wanted = "aliaZ", before = "EVILs";
     const auto bytes = [](const std::string& from) {
         return const_bytes{reinterpret_cast<const std::uint8_t*>(from.data()), from.size()};
@@ -394,7 +395,7 @@ TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user) {
     std::ofstream{"log"};
     fs::permissions("log", fs::perms(0666));
     fs::permissions(".", fs::perms(0755));
-    for (const int mode : {0644, 0666}) {
+    for (const auto& [mode, left] : {std::pair{0644, "alias"}, {0666, "EVILs"}}) {
         std::ofstream("profile") << "alias";
         fs::permissions("profile", fs::perms(mode));
         const std::string path = fs::absolute("profile");
@@ -405,7 +406,7 @@ TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user) {
         ASSERT_EQ(next.open("log") | next.own(), 0);
         next.withdraw();
         next.disown();
-        EXPECT_EQ(file_text("profile"), "alias");
+        EXPECT_EQ(file_text("profile"), left);
         std::ofstream{"log"};
     }
 }
