@@ -1769,6 +1769,43 @@ TEST(modes, stand_on_their_record_again_when_a_confirmed_change_is_rolled_back) 
     }
 }
 
+// What was undone is nothing that the program has assigned to the record shown, whose object took no part.
+TEST(modes, keep_nothing_of_a_change_that_was_rolled_back_through_another_object) {
+    const std::string routines = R"(
+        OBJECT twins LIKE cust  FIELD tried PIC 9
+        MODE try PROMPT "Try" WHEN credit = 5 NO-HIDE PERFORM trying
+        MODE phone PROMPT "Phone" PERFORM calling
+        MODE visit PROMPT "Visit" CURRENT PERFORM calling
+        PROCEDURE trying
+            TRANSACTION BEGIN
+            GET twins KEY IS code LOCK  SET credit = 9  UPDATE twins
+            TRANSACTION ROLL-BACK
+            SET tried += 1  DISPLAY concat("tried ", str(tried)) @ 12,5
+        END-PROCEDURE
+        PROCEDURE calling
+            SET tried += 1  SET town = concat("call", str(tried))
+            UPDATE cust NO-WARNINGS
+        END-PROCEDURE
+        SCREEN main )";
+    for (const std::string rows : {"PRIMARY cust", "PRIMARY cust REVIEW OCCURS 3 REVIEW-FROM-START",
+                                   "SELECT * FROM cust ORDER BY code"}) {
+        SCOPED_TRACE(rows);
+        const customers shop(2,
+                             routines + rows +
+                                 " ALLOW search try phone visit DETAIL DISPLAY code @ 4,3 town @ 4,8 credit "
+                                 "@ 4,20 CONFIRM AUTO END-CONFIRM END-SCREEN");
+        terminal user = shop.start();
+        press(user, "t", "tried 1");
+        press(user, "t", "tried 2");
+        press(user, "p", "call3");
+        press(user, "t", "tried 4");
+        press(user, "v", "call5");
+        EXPECT_EQ(user.find("  9").row, -1) << user.screen();
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 10 call5     5\n 20 town20    5\n");
+    }
+}
+
 // The file is closed for it, and has no current record behind an insert.
 TEST(modes, stand_on_a_new_record_also_when_its_confirmation_calls_a_program) {
     const std::string file = R"(

@@ -74,13 +74,18 @@ void note_shown_record(object_info& object) {
     if (!step->row.fields.empty()) keep_fields(*step);
 }
 
-void note_given_to_other(const object_info& object) {
-    if (object.layout.flags & object_rec::no_joins) return;
+static void note_given(const given_to& other) {
+    if (other.object->layout.flags & object_rec::no_joins) return;
     for (step_record* step = running_step; step; step = step->outer)
-        if (std::ranges::count(step->others, &object) == 0) step->others.push_back(&object);
+        if (std::ranges::count(step->others, other) == 0) step->others.push_back(other);
+}
+
+void note_given_to_other(const object_info& object) {
+    note_given({&object});
 }
 
 void note_stored_values(object_info& object, op_link fields) {
+    if (object.o_flags & ob_in_trans) note_given({&object, object.roll_backs});
     for (step_record* step = running_step; step; step = step->outer)
         for (joined_record& joined : step->joined) {
             const seen_record& seen = joined.seen;
@@ -216,8 +221,9 @@ static void take_back_given(const step_record& step, const seen_record& own) {
     if (own.values.empty() || step.others.empty()) return;
     object_info& object = *own.place.object;
     const auto is_given = [&](const object_field& field) {
-        return std::ranges::any_of(step.others, [&](const object_info* other) {
-            return other->program == object.program && other->layout.find(field.field);
+        return std::ranges::any_of(step.others, [&](const given_to& other) {
+            return other.roll_backs != other.object->roll_backs && other.object->program == object.program &&
+                   other.object->layout.find(field.field);
         });
     };
     std::vector<std::uint8_t> record(object.record(), object.record() + own.values.size());

@@ -9,11 +9,13 @@
 // 4. A screen whose rows are joined has its row in the fields again behind each step, as the records are by
 //    then, and these are current. One that is gone isn't, nor is any of a sorted or grouped row.
 //    One that has got another number is joined to others from then on: see select/renewal.cpp.
-// 5. What the program has assigned stays in the fields, but for what it has given to a new record, or was
-//    refused: behind the step, the row has its own values there. It goes when a mode reads the record again.
+// 5. What the program has assigned stays in the fields, but for what it has given to a new record, was
+//    refused, or has rolled back: behind the step, the row has its own values there. It goes when a mode
+//    reads the record again.
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "runtime/screens/lists/screen_rows.h"
 
@@ -38,6 +40,13 @@ struct joined_record {
     std::vector<std::uint8_t> stored{};  // as the program has stored it since; empty: it hasn't
 };
 
+// An object to whose record the program has given its fields.
+struct given_to {
+    const object_info* object;
+    std::optional<std::uint32_t> roll_backs{};  // at a change that counts only if it was rolled back since
+    bool operator==(const given_to&) const = default;
+};
+
 struct step_record {
     step_record* outer = nullptr;  // of the screen that has called this one
     const scr_frame* frame = nullptr;
@@ -56,7 +65,7 @@ struct step_record {
     row_fields row{};  // the fields that it is to keep, once that is so
     std::vector<joined_record> joined{};
     row_keeper keeper{};
-    std::vector<const object_info*> others{};  // to whose records the program has given its fields
+    std::vector<given_to> others{};
 };
 inline step_record* running_step = nullptr;
 
