@@ -295,7 +295,7 @@ static std::string print_line(const object_layout& object, const std::uint8_t* r
         if (is_number(field))
             line += text;
         else
-            add_quoted(line, strip_trail(text));
+            add_quoted(line, text.substr(0, text.find_last_not_of(" \r\n") + 1));  // a tab counts
         line += ',';
     });
     if (!line.empty()) line.pop_back();

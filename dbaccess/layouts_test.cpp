@@ -53,6 +53,7 @@ TEST(layouts, lines_and_records_turn_into_each_other) {
         {',', " \"a, b\", \"12.50\" , '24/12/1999', 3", "\"a, b\",12.50,\"24-DEC-1999\",3,0"},
         {',', " \"a\" b,9.00", "\" \"\"a\"\" b\",9.00,\"\",0,0"},
         {',', "'", "\"'\",0.00,\"\",0,0"},
+        {',', "\"cup\t \",9.00", "\"cup\t\",9.00,\"\",0,0"},
     };
     for (const auto& line : cases) {
         SCOPED_TRACE(line.line);
