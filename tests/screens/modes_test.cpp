@@ -1806,6 +1806,41 @@ TEST(modes, keep_nothing_of_a_change_that_was_rolled_back_through_another_object
     }
 }
 
+// The object has no current record behind it, but the user still stands on his.
+TEST(modes, read_the_record_shown_again_behind_a_new_one_that_was_refused) {
+    const std::string routines = R"(
+        FIELD tried PIC 9
+        MODE more PROMPT "More" CURRENT PERFORM adding
+        MODE phone PROMPT "Phone" CURRENT LOCK PERFORM calling
+        MODE visit PROMPT "Visit" CURRENT PERFORM calling
+        PROCEDURE adding
+            SET code += 10  INSERT cust ON ERROR 100 END-ON
+            SET tried += 1  DISPLAY concat("tried ", str(tried)) @ 12,5
+        END-PROCEDURE
+        PROCEDURE calling
+            SET tried += 1  SET credit += 1  SET town = concat("call", str(tried))
+            UPDATE cust NO-WARNINGS
+        END-PROCEDURE
+        SCREEN main )";
+    for (const std::string rows : {"PRIMARY cust", "PRIMARY cust REVIEW OCCURS 3 REVIEW-FROM-START",
+                                   "SELECT * FROM cust ORDER BY code"}) {
+        SCOPED_TRACE(rows);
+        const customers shop(2,
+                             routines + rows +
+                                 " ALLOW search more phone visit DETAIL DISPLAY code @ 4,3 town @ 4,8 credit "
+                                 "@ 4,20 CONFIRM AUTO END-CONFIRM END-SCREEN");
+        colleague other(shop);
+        terminal user = shop.start();
+        press(user, "m", "tried 1");
+        press(user, "p", "call2");
+        press(user, "m", "tried 3");
+        other.does(colleague::renames, 10);
+        press(user, "v", "call4");
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 10 call4     7\n 20 town20    5\n");
+    }
+}
+
 // The file is closed for it, and has no current record behind an insert.
 TEST(modes, stand_on_a_new_record_also_when_its_confirmation_calls_a_program) {
     const std::string file = R"(

@@ -467,7 +467,8 @@ bool follow_program(step_record& step, int mode_flags) {
     if (!own.object || is_unused_or_undone(own)) return false;
     object_info& object = *own.object;
     const row_id now = record_place_of(object).rowid;
-    if (!rowid_is_null(now) && now == own.rowid) {
+    const bool has_left = (object.o_flags & ob_was_insert) && !only_enters(mode_flags);  // for a refused one
+    if (!rowid_is_null(now) && now == own.rowid && !has_left) {
         forget_reads(own);
         return !only_enters(mode_flags) && drop_strange_key(object);
     }
