@@ -267,6 +267,12 @@ static std::size_t count_identified(const sel_state& select) {
     return has_records && select.has(sel_of_screen | sel_sort_required) ? select.objects.size() : 0;
 }
 
+// A screen finds out what others have changed since in the records of its sorted rows, and so goes on to
+// those that are joined by now. For that the sort record also keeps the values that have joined them.
+static bool sorts_whole_rows(const sel_state& select) {
+    return select.has(sel_of_screen) && !select.has(sel_rowid_mode) && select.identified > 0;
+}
+
 void sel_alloc_rows(sel_state& select) {
     select.identified = count_identified(select);
     int length = static_cast<int>(select.identified) * rowid_length;
@@ -286,6 +292,7 @@ void sel_alloc_rows(sel_state& select) {
         }
         if (sorted || select.has(sel_grouped)) select.sort_length = std::max(length, 1);
     }
+    if (sorts_whole_rows(select)) select.sort_length = std::max(length, 1);
     for (sel_object* const object : select.objects) plan_copies(*object);
     select.joined_row.resize(std::max(length, 1));
     if (select.has(sel_grouped)) select.group_row = select.joined_row;

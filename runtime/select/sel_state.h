@@ -2,7 +2,8 @@
 //
 //   row identifiers | whole records | selected and sorted items | the other items
 //
-// All but the last part is the sort record, which sort files and scroll logs keep.
+// All but the last part is the sort record, which sort files and scroll logs keep. A screen whose rows have
+// records, but are none, sorts the whole row.
 #pragma once
 
 #include <cstdint>

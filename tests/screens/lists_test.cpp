@@ -314,6 +314,52 @@ TEST(lists, keep_a_joined_row_whose_record_a_colleague_has_replaced) {
     }
 }
 
+// The rows bring a joining number of only one of its two files.
+TEST(lists, keep_their_sorted_rows_when_a_record_joins_another_one) {
+    const std::string files = R"(
+        OBJECT visits TYPE INDEXED FILE "visits" RECORD visit PIC 9 house PIC 99 END-RECORD KEY visit UNIQUE
+        OBJECT houses TYPE INDEXED FILE "houses" RECORD house code street PIC 9 END-RECORD KEY house UNIQUE
+)";
+    const std::string sell = "GET houses KEY IS house LOCK SET code = 20 UPDATE houses ";
+    for (const bool by_colleague : {true, false}) {
+        SCOPED_TRACE(by_colleague);
+        const customers shop(2, files + R"(
+            MODE sell PROMPT "Sell" CURRENT PERFORM selling
+            PROCEDURE main
+                OPEN houses CREATE OPEN visits CREATE
+                FOR visit = 1 TO 5
+                    SET house = visit + 10 SET code = 20 - visit % 2 * 10 SET street = 1
+                    INSERT houses INSERT visits
+                END-FOR
+                CLOSE houses CLOSE visits
+                DO desk
+            END-PROCEDURE
+            PROCEDURE selling )" + sell +
+                                    R"( END-PROCEDURE
+            SCREEN desk SELECT visit, house, street, code, town FROM visits, houses, cust ORDER BY street, visit
+                REVIEW OCCURS 6 REVIEW-FROM-START ALLOW sell search
+            DETAIL DISPLAY concat(str(visit), " for ", town) @ 2,5 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
+        shop.write_file("sell.spl",
+                        customer_file + files + "PROCEDURE main SET house = 11 " + sell + "END-PROCEDURE");
+        shop.run("zorcmp -l -n sell");
+        terminal user = shop.start();
+        press(user, "", "5 for town10");
+        if (by_colleague)
+            shop.run_batch("sell");
+        else
+            press(user, "s", "1 for town20");
+        press(user, up, "1 for town20");
+        user.type(down + down);
+        wait_until_idle(user);
+        int line = 1;
+        for (const std::string row :
+             {"1 for town20", "2 for town20", "3 for town10", "4 for town20", "5 for town10"})
+            EXPECT_NE(user.line(line++).find(row), std::string::npos) << user.screen();
+        EXPECT_EQ(user.find("◆").row, 3) << user.screen();
+        leave(user);
+    }
+}
+
 TEST(lists, keep_a_sorted_joined_row_that_has_got_another_number_by_a_mode) {
     for (const std::string clauses : {"", " REVIEW OCCURS 3 REVIEW-FROM-START"}) {
         SCOPED_TRACE(clauses);

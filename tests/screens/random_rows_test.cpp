@@ -202,7 +202,7 @@ class session {
 
 }  // namespace
 
-static void prepare(const screen_program& shop, const std::string& clauses) {
+static void prepare(const screen_program& shop, const std::string& rows) {
     shop.write_file("main.spl", shop_objects + R"(
         FIELD what PIC 9 told PIC 9999
         MODE act PROMPT "Work" CURRENT LOCK PERFORM working
@@ -211,8 +211,8 @@ static void prepare(const screen_program& shop, const std::string& clauses) {
         MODE redraw PROMPT "Redraw" CURRENT
         MODE select-anew PROMPT "Select" CURRENT
         MODE tell PROMPT "Tell" CURRENT PERFORM telling
-        SCREEN main SELECT * FROM parts, bills, cust )" +
-                                    clauses + R"( ALLOW search act beside card redraw select-anew tell
+        SCREEN main SELECT )" + rows +
+                                    R"( ALLOW search act beside card redraw select-anew tell
         DETAIL
             DISPLAY concat("=", str(part), "/", str(bill), "/", str(code), "/", str(credit), ".") @ 2,5
             CONFIRM WHEN FALSE CONFIRMED
@@ -267,7 +267,12 @@ TEST_P(random_rows, show_their_records_as_stored_whoever_changes_them) {
     }
 }
 
+const std::string whole = "* FROM parts, bills, cust ",
+                  columns = "part, bill, code, credit FROM parts, bills, cust ",
+                  list = " REVIEW OCCURS 4 REVIEW-FROM-START";
 INSTANTIATE_TEST_SUITE_P(kinds, random_rows,
-                         testing::Values("ORDER BY part", "ORDER BY credit, place",
-                                         "ORDER BY part REVIEW OCCURS 4 REVIEW-FROM-START",
-                                         "ORDER BY credit, place REVIEW OCCURS 4 REVIEW-FROM-START"));
+                         testing::Values(whole + "ORDER BY part", whole + "ORDER BY credit, place",
+                                         whole + "ORDER BY part" + list,
+                                         whole + "ORDER BY credit, place" + list,
+                                         columns + "ORDER BY part" + list,
+                                         columns + "ORDER BY credit, place" + list));
