@@ -228,22 +228,36 @@ struct key_value {
 
 }  // namespace
 
+// Whether the row brings the object's first key into the fields.
+static bool shows_first_key(const sel_object& object) {
+    const auto is_shown = [&](const object_key_part& part) {
+        const sel_item* const item = obj_item_for_field(object, part.field);
+        return object.info->layout.find(part.field) &&
+               (object.whole_record || (item && is_result_column(*item)));
+    };
+    const std::vector<object_key>& keys = object.info->layout.keys;
+    return !keys.empty() && std::ranges::all_of(keys.front().parts, is_shown);
+}
+
+bool sel_shows_key(const sel_state* select, const object_info& object) {
+    return std::ranges::any_of(select->objects, [&](const sel_object* each) {
+        return each->info == &object && shows_first_key(*each);
+    });
+}
+
 // What tells rows apart that stand for no record: the values of the first keys that stand in them whole.
 static std::vector<key_value> keys_in_fields(const sel_state& select) {
     std::vector<key_value> keys;
     for (const sel_object* const object : select.objects) {
+        if (!shows_first_key(*object)) continue;
         const object_layout& layout = object->info->layout;
-        if (layout.keys.empty()) continue;
-        std::vector<key_value> key;
         for (const object_key_part& part : layout.keys.front().parts) {
-            const sel_item* const item = obj_item_for_field(*object, part.field);
-            const object_field* const field = layout.find(part.field);
-            if (!field || !(object->whole_record || (item && is_result_column(*item)))) break;
+            const object_field& field = field_in(*object->info, part.field);
             const std::uint8_t* const value = sel_hooks.field_addr(nullptr, part.field, 0, layout.link);
-            key.push_back({object->whole_record ? object->record_place + field->offset : item->place,
-                           {value, value + field->width()}});
+            keys.push_back({object->whole_record ? object->record_place + field.offset
+                                                 : obj_item_for_field(*object, part.field)->place,
+                            {value, value + field.width()}});
         }
-        if (key.size() == layout.keys.front().parts.size()) std::ranges::move(key, std::back_inserter(keys));
     }
     return keys;
 }

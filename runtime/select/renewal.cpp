@@ -236,10 +236,12 @@ bool renew_sorted_row(sel_state& select) {
     for (const sel_object* const object : select.objects) {
         if (is_missing(select, *object)) continue;
         row_image record = stored_record(select, *object);
-        if (!record.empty() || is_named_by(*object, nullptr))
+        if (!record.empty() || is_named_by(*object, nullptr)) {
             stored.emplace_back(object, std::move(record));
-        else if (!comes_without(select, *object))
+        } else if (!comes_without(select, *object)) {
+            make_missing(select, *object);
             return false;
+        }
     }
     std::vector<renewed_record> records;
     for (const auto& [object, record] : stored)

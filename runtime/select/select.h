@@ -114,6 +114,8 @@ void sel_hold_row(sel_state* select, bool renews);
 bool sel_mv_fields(sel_state* select);
 std::vector<row_record> sel_row_records(const sel_state* select);
 row_fields sel_row_fields(const sel_state* select);
+// Whether the fields of the object's first key are among them.
+bool sel_shows_key(const sel_state* select, const object_info& object);
 // A screen's row gets what these records of it hold by now. Where one of them joins others than before, these
 // come into the row, or empty values: it gives their objects.
 struct renewed_record {

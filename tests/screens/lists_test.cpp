@@ -278,38 +278,48 @@ TEST(lists, select_by_a_parameter_that_is_named_like_the_column) {
     leave(user);
 }
 
-// A new record has got the removed one's number in the file, and has the same customer.
-TEST(lists, keep_a_joined_row_whose_record_a_colleague_has_replaced) {
-    const std::string list = " REVIEW OCCURS 3 REVIEW-FROM-START", hires = R"(
-        OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 9 code END-RECORD KEY hire UNIQUE
+// Also where a new record has got its number in the file.
+TEST(lists, refuse_modes_on_a_row_of_several_records_or_columns_whose_record_a_colleague_has_removed) {
+    const std::string hires = R"(
+        OBJECT hires TYPE INDEXED FILE "hires" RECORD hire PIC 9 code cost PIC 9 END-RECORD KEY hire UNIQUE
 )";
-    for (const std::string& clauses : {std::string(), list, " ORDER BY town" + list}) {
-        SCOPED_TRACE(clauses);
+    const std::string joined = "* FROM hires, cust", columns = "hire, cost FROM hires",
+                      sorted = " ORDER BY cost";
+    const std::string remove_hire = "GET hires KEY IS 1 LOCK DELETE hires ";
+    const std::string replace_hire = remove_hire + "SET hire = 7 SET cost = 9 INSERT hires ";
+    const std::string remove_customer = "GET cust KEY IS 10 LOCK DELETE cust ";
+    const std::pair<std::string, std::string> cases[] = {
+        {joined, remove_hire},           {joined + sorted, remove_hire},
+        {joined, replace_hire},          {columns, remove_hire},
+        {columns + sorted, remove_hire}, {columns, replace_hire},
+        {joined + sorted, replace_hire}, {columns + sorted, replace_hire},
+        {joined, remove_customer},       {joined + sorted, remove_customer}};
+    for (const auto& [rows, change] : cases) {
+        SCOPED_TRACE(rows + ": " + change);
         const customers shop(3, hires + R"(
             FIELD told PIC 9
             MODE tell PROMPT "Tell" CURRENT PERFORM telling
             PROCEDURE main
                 OPEN hires CREATE
-                FOR hire = 1 TO 3 SET code = hire * 10 INSERT hires END-FOR
+                FOR hire = 1 TO 3 SET code = hire * 10 SET cost = hire INSERT hires END-FOR
                 CLOSE hires
                 DO desk
             END-PROCEDURE
-            PROCEDURE telling
-                SET told += 1
-                DISPLAY concat(str(told), ": ", str(hire), " of ", str(code), ".") @ 12,5
-            END-PROCEDURE
-            SCREEN desk SELECT * FROM hires, cust)" +
-                                    clauses + R"( ALLOW tell search
-            DETAIL DISPLAY hire @ 2,5 town @ 2,10 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
-        shop.write_file("replace.spl", customer_file + hires + R"(
-            PROCEDURE main GET hires KEY IS 1 LOCK DELETE hires SET hire = 7 INSERT hires END-PROCEDURE)");
-        shop.run("zorcmp -l -n replace");
+            PROCEDURE telling SET told += 1 DISPLAY concat(str(told), ": ", str(hire), ".") @ 12,5 END-PROCEDURE
+            SCREEN desk SELECT )" + rows +
+                                    R"( REVIEW OCCURS 3 REVIEW-FROM-START ALLOW tell search
+            DETAIL DISPLAY hire @ 2,5 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
+        shop.write_file("change.spl", customer_file + hires + "PROCEDURE main " + change + "END-PROCEDURE");
+        shop.run("zorcmp -l -n change");
         terminal user = shop.start();
         press(user, "", "Tell");
-        shop.run_batch("replace");
-        press(user, "t", "1: 1 of 10.");
-        press(user, "t", "2: 1 of 10.");
-        press(user, down + "t", "3: 2 of 20.");
+        shop.run_batch("change");
+        for (int i = 0; i < 2; ++i) {
+            press(user, "t", "can't re-read");
+            user.type("\r");
+            user.wait_until([&] { return user.find("can't re-read").row < 0; }, "the list");
+        }
+        press(user, down + "t", "1: 2.");
         leave(user);
     }
 }

@@ -57,6 +57,19 @@ bool shows_old_row() {
     return scr->selection && scr->shown_row != identity_of_row(*scr->selection);
 }
 
+bool has_lost_shown_record() {
+    const sel_state& select = *scr->selection;
+    if (select.has(sel_rowid_mode) || scr->shown_row.size() != select.joined_row.size()) return false;
+    const std::string now = identity_of_row(select);
+    for (std::size_t i = 0; i < select.identified; ++i) {
+        const auto has_record = [&](const std::string& row) {
+            return row.find_first_not_of('\0', i * sizeof(row_id)) < (i + 1) * sizeof(row_id);
+        };
+        if (has_record(scr->shown_row) && !has_record(now)) return true;
+    }
+    return false;
+}
+
 const std::string lost_row = "-", entered_row = "+";
 
 void note_lost_row(op_link routine) {

@@ -10,6 +10,7 @@ void arrowoff(op_link routine);
 void clr_rev(op_link routine, int first_line, int last_line);
 
 void note_shown_row();                   // that the DETAIL shows the current row
+bool has_lost_shown_record();            // a sorted row: one that the user sees there is gone by now
 bool shows_old_row();                    // somebody has changed the records that are joined there since
 void note_row_on_line(op_link routine);  // that the review line now shows the current row
 void note_lost_row(op_link routine);     // that what it shows is gone from the file

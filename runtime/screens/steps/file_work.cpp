@@ -74,10 +74,12 @@ bool take_record(op_link routine, int mode_flags) {
 bool take_joined_row(op_link routine, int mode_flags) {
     if (!scr->selection) return true;
     const bool is_row = current_row_into_fields(routine);  // without what a mode has only assigned there
+    if (has_lost_shown_record() || (!is_row && (mode_flags & mode_rec::lock)))
+        return refuse_lost(ISERR_NOT_FOUND);
     keep_fields(*running_step);
     give_back_reads(*running_step);
-    const bool is_there = is_row && std::ranges::none_of(running_step->joined, &joined_record::is_gone);
-    if (!is_there && (mode_flags & mode_rec::lock)) return refuse_lost(ISERR_NOT_FOUND);
+    if (std::ranges::any_of(running_step->joined, &joined_record::is_gone))
+        return refuse_lost(ISERR_NOT_FOUND);
     if (shows_old_row()) show_row(routine);
     return true;
 }

@@ -296,7 +296,7 @@ static void return_to_joined(const step_record& step, joined_record& joined, boo
     object_info& object = *place.object;
     if (seen.values.empty() && !selects_anew && !is_used_since(place)) return;
     const bool stays = was_current && !is_undone(place) && has_current(object) && object.rowid == place.rowid;
-    const bool has_key = was_current || selected_fields(object) == 0;  // else the row may lack it
+    const bool has_key = was_current || sel_shows_key(scr->selection, object);
     const bool is_as_seen = has_key && object.count.updates == place.used.updates;
     const bool is_there =
         stays ? reread_in_place(object)
@@ -311,7 +311,8 @@ static void return_to_joined(const step_record& step, joined_record& joined, boo
         if (is_undone(place))  // what was rolled back doesn't stay in the fields as if it had been assigned
             std::copy_n(object.record(), seen.values.size(), seen.values.begin());
         count_stored_as_seen(joined);
-        is_gone = !is_there || !renew_fields(seen);
+        is_gone = !is_there;
+        if (is_there) renew_fields(seen);  // lines of a text can't be compared
     }
     if (is_gone || !was_current) object.o_flags |= ob_extracted;
     forget_reads(place);
