@@ -111,6 +111,7 @@ static void remove_sorted_row(sel_state& select) {
 static void rewrite_sorted_row(sel_state& select) {
     if (select.sorted.rewrite(select.row) != 0)
         message("WARNING: Error %d updating record in sort file", iserrno);
+    select.rewritten = select.sort_rowid;
 }
 
 // A screen of DIFFERENT values brings a part of each record. Unless the program has read it itself, or a mode
@@ -125,6 +126,14 @@ static bool holds_other_values(object_info& object) {
            !is_same_record(object, altrec.data(), object.record());
 }
 
+// A list shows the row at its new place as soon as the step is over: Down leads on from there.
+static bool is_ordered_as(const sel_state& select, const std::vector<std::uint8_t>& row) {
+    return std::ranges::all_of(select.order, [&](const sel_item* item) {
+        return std::equal(&row[item->place], &row[item->place] + item->field.width(),
+                          select.row + item->place);
+    });
+}
+
 int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) {
     object_info& object = db_current->object(link);
     if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
@@ -136,11 +145,14 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
     note_new_place(object, record);
     sel_state* const select = select_over(object);
     if (!stands_on_record(select, object)) return 0;
+    const std::vector<std::uint8_t> before = select->joined_row;
     copy_fl_fields(object, fields, first_object(*select).cursor.record(), object.record());
-    if (sel_re_validate(select, false))
+    if (sel_re_validate(select, false)) {
         rewrite_sorted_row(*select);
-    else
+        if (!is_ordered_as(*select, before)) object.o_flags |= ob_moved;
+    } else {
         remove_sorted_row(*select);
+    }
     object.o_flags &= ~ob_scroll_stale;
     iserrno = 0;
     return 0;

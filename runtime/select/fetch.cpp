@@ -20,6 +20,7 @@ int unsorted_fetch(sel_state& select, bool forwards) {
 static void go_to_end(sel_state& select, bool first) {
     select.flags = (select.flags & ~(sel_before_first | sel_past_end | sel_key_start)) | sel_no_row_yet;
     reset_scroll_log(select.scroll, false);
+    select.rewritten = {};
     if (select.has(sel_sort_built)) select.sorted.position(first ? mode_first : mode_last, select.row);
 }
 

@@ -162,6 +162,7 @@ static int restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
     select->flags =
         (select->flags & ~reading_flags) | sel_no_row_yet | (reverse ? std::uint32_t{sel_reverse} : 0);
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
+    select->rewritten = {};
     begin_reading(*select);
     if (!select->has(sel_union)) {
         for (sel_object* const object : select->objects) {

@@ -165,6 +165,7 @@ struct sel_state {
 
     sort_file sorted, ungrouped;           // the second only while the first is built
     row_id sort_rowid{};                   // of the sort record read last
+    row_id rewritten{};                    // the same, if it has moved since: it doesn't come next
     std::vector<std::uint8_t> sorted_row;  // the same itself, where a screen's rows are joined
     // Once the program has deleted a record of an OUTER group that was sorted: how many rows have the same
     // records beside that group.

@@ -138,6 +138,7 @@ int sel_build_sort(sel_state& select, bool quiet) {
 // Records may have changed since they were sorted: where rows stand for records, these have the last word.
 // What the program has deleted doesn't come.
 int sort_fetch(sel_state& select, bool forwards) {
+    const row_id rewritten = std::exchange(select.rewritten, row_id{});
     for (;;) {
         sel_hooks.serve_signals();
         const int result = select.sorted.read(forwards, select.row);
@@ -153,6 +154,7 @@ int sort_fetch(sel_state& select, bool forwards) {
             release_previous_lock(*first_object(select).info);
             return io_fail(error);
         }
+        if (select.sort_rowid == rewritten) continue;
         const auto inserted = select.inserted.find(sel_rowid(&select));
         if (inserted != select.inserted.end() && inserted->second != select.sort_rowid) continue;
         if (read_row_record(select, sel_rowid(&select), !select.has(sel_of_screen)) == 0) return 0;
@@ -161,6 +163,7 @@ int sort_fetch(sel_state& select, bool forwards) {
 }
 
 int position_sort_file(sel_state& select) {
+    select.rewritten = {};
     const bool behind_equal = select.has(sel_reverse) != select.has(sel_inexact);
     std::vector<std::uint8_t> key(select.row, select.row + select.sort_length);
     const auto put_extreme = [&](const sel_item& item, bool highest) {

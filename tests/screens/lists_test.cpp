@@ -370,6 +370,57 @@ TEST(lists, keep_their_sorted_rows_when_a_record_joins_another_one) {
     }
 }
 
+// Down then leads to the row that stands below, and to none twice.
+TEST(lists, show_a_row_at_its_new_place_as_soon_as_a_mode_has_changed_what_orders_them) {
+    for (const std::string rows : {"PRIMARY visits ON INDEX 2", "SELECT * FROM visits ORDER BY fee, visit"}) {
+        SCOPED_TRACE(rows);
+        const customers shop(0, R"(
+            OBJECT visits TYPE INDEXED FILE "visits" RECORD visit PIC 9 fee PIC 99 END-RECORD
+                KEY visit UNIQUE KEY fee
+            MODE raise PROMPT "Raise" CURRENT LOCK PERFORM raising
+            PROCEDURE main
+                OPEN visits CREATE FOR visit = 1 TO 4 SET fee = visit * 10 INSERT visits END-FOR DO desk
+            END-PROCEDURE
+            PROCEDURE raising SET fee += 15 UPDATE visits END-PROCEDURE
+            SCREEN desk )" + rows + R"( REVIEW OCCURS 4 REVIEW-FROM-START ALLOW raise search
+            DETAIL DISPLAY concat(str(visit), " for ", str(fee)) @ 2,5 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
+        terminal user = shop.start();
+        press(user, "", "4 for 40");
+        press(user, "r", "1 for 25");
+        press(user, down + "r", "3 for 45");
+        wait_until_idle(user);
+        int line = 1;
+        for (const std::string row : {"2 for 20", "1 for 25", "4 for 40", "3 for 45"})
+            EXPECT_NE(user.line(line++).find(row), std::string::npos) << user.screen();
+        EXPECT_EQ(user.find("◆").row, 4) << user.screen();
+        leave(user);
+    }
+}
+
+TEST(lists, go_on_behind_a_changed_record_that_a_colleague_has_given_another_place_in_their_order) {
+    const std::string visits = R"(
+        OBJECT visits TYPE INDEXED FILE "visits" RECORD visit PIC 99 fee PIC 99 kind PIC 9 END-RECORD
+            KEY visit UNIQUE
+)";
+    const customers shop(0, visits + R"(
+        MODE raise PROMPT "Raise" CURRENT LOCK PERFORM raising
+        PROCEDURE main
+            OPEN visits CREATE FOR visit = 1 TO 3 SET kind = visit / 3 INSERT visits END-FOR CLOSE visits DO desk
+        END-PROCEDURE
+        PROCEDURE raising SET fee += 1 UPDATE visits END-PROCEDURE
+        SCREEN desk SELECT * FROM visits ORDER BY kind, visit REVIEW OCCURS 4 REVIEW-FROM-START ALLOW raise search
+        DETAIL DISPLAY concat(str(visit), " for ", str(fee), ".") @ 2,5 CONFIRM WHEN FALSE END-CONFIRM END-SCREEN)");
+    shop.write_file("renumber.spl", visits + R"(
+        PROCEDURE main GET visits KEY IS 2 LOCK SET visit = 12 UPDATE visits END-PROCEDURE)");
+    shop.run("zorcmp -l -n renumber");
+    terminal user = shop.start();
+    press(user, "", "3 for 0.");
+    shop.run_batch("renumber");
+    press(user, down + "r", "12 for 1.");
+    press(user, down + "r", "3 for 1.");
+    leave(user);
+}
+
 TEST(lists, keep_a_sorted_joined_row_that_has_got_another_number_by_a_mode) {
     for (const std::string clauses : {"", " REVIEW OCCURS 3 REVIEW-FROM-START"}) {
         SCOPED_TRACE(clauses);

@@ -363,6 +363,14 @@ static bool close_entry_line(op_link routine) {
     return false;
 }
 
+// A mode has changed the key along which the list reads: that goes on from the new place. Sorted lists tell
+// it by `ob_moved`.
+static bool has_moved_in_index(const object_info& object) {
+    const sel_state* const select = scr->selection;
+    return (object.o_flags & ob_updated) && !has_no_record(object) && select && select->has(sel_rowid_mode) &&
+           !select->has(sel_sort_built) && sel_may_have_moved(select);
+}
+
 void fin_review(op_link routine, int mode_flags) {
     scr->flags &= ~frame_gap_closed;
     if (only_enters(mode_flags) && !close_entry_line(routine)) return;
@@ -371,6 +379,7 @@ void fin_review(op_link routine, int mode_flags) {
         if (shows_old_row()) show_row(routine);
         return;
     }
+    const bool has_moved = object && has_moved_in_index(*object);
     const std::uint32_t changes = object ? changes_of(routine, *object) : 0;
     if (ref_rev || (changes & ob_moved)) {
         if (only_enters(mode_flags))
@@ -380,7 +389,8 @@ void fin_review(op_link routine, int mode_flags) {
     } else if ((changes & ob_updated) && has_left_rows(routine, *object)) {
         close_gap(routine);
     } else if ((changes & ob_updated) && !(mode_flags & mode_rec::correct)) {
-        show_row(routine);
+        ref_rev = has_moved;
+        has_moved ? redraw_rows(routine) : void(show_row(routine));
     } else if ((changes & ob_inserted) && !(mode_flags & mode_rec::entry)) {
         return_to_current_row(routine, *object, mode_flags);
     } else if (changes & ob_deleted) {
