@@ -71,13 +71,22 @@ bool take_record(op_link routine, int mode_flags) {
     return refuse_lost(error);
 }
 
+static bool lacks_needed_record() {
+    const std::vector<row_record> records = sel_row_records(scr->selection);
+    return std::ranges::any_of(scr->selection->objects, [&](const sel_object* object) {
+        const auto record = std::ranges::find(records, object->info, &row_record::object);
+        return object->group <= 1 && rowid_is_null(record->rowid);
+    });
+}
+
 bool take_joined_row(op_link routine, int mode_flags) {
     if (!scr->selection) return true;
     const bool is_row = current_row_into_fields(routine);  // without what a mode has only assigned there
-    if (has_lost_shown_record() || (!is_row && (mode_flags & mode_rec::lock)))
-        return refuse_lost(ISERR_NOT_FOUND);
+    if (has_lost_shown_record()) return refuse_lost(ISERR_NOT_FOUND);
     keep_fields(*running_step);
-    give_back_reads(*running_step);
+    give_back_reads(*running_step);  // also what somebody has entered meanwhile where the row lacked it
+    if (!is_row && (mode_flags & mode_rec::lock) && lacks_needed_record())
+        return refuse_lost(ISERR_NOT_FOUND);
     if (std::ranges::any_of(running_step->joined, &joined_record::is_gone))
         return refuse_lost(ISERR_NOT_FOUND);
     if (shows_old_row()) show_row(routine);
