@@ -109,7 +109,8 @@ void text_authors::add(const std::string& path) {
     struct stat status;
     are_known = are_known && file && people.add(file.get()) && fstat(file.get(), &status) == 0;
     if (!are_known) return;
-    if (is_colleague(status.st_uid)) return people.add_user(status.st_uid);  // the folder may be closed by now
+    if (is_colleague(status.st_uid))
+        return people.add_user(status.st_uid);  // the folder may be closed by now
     are_known = false;
     pass_folders(file.get(), [this](int folder) {
         are_known = people.add(folder);

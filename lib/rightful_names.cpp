@@ -158,7 +158,8 @@ void walk::go_on_to(std::string_view path) {
     }
 }
 
-// Nobody but the super-user loses a secret that lies in a folder of his. Others have theirs below, as in /home.
+// Nobody but the super-user loses a secret that lies in a folder of his. Others have theirs below, as in
+// /home.
 bool walk::link_counts(uid_t maker) {
     struct stat status;
     if (is_the_systems(folder.get())) return strangers.push_back(maker), true;
@@ -245,7 +246,8 @@ int walk::open_last(const std::string& name, int flags, mode_t mode) const {
     if (S_ISLNK(status.st_mode)) return file;
     const bool all_own_it =
         std::ranges::all_of(strangers, [&](uid_t stranger) { return stranger == status.st_uid; });
-    if (!all_own_it || !is_for_guests(status) || !own_links_count(file) || (flags & O_TRUNC && ftruncate(file, 0) != 0))
+    if (!all_own_it || !is_for_guests(status) || !own_links_count(file) ||
+        (flags & O_TRUNC && ftruncate(file, 0) != 0))
         return refuse(file);
     errno = 0;
     return file;

@@ -1,7 +1,8 @@
 // Opening files where others may put links. Such a link could make a program write, print or read for its
 // maker what is closed to him. So it counts only if it was made by the user himself, by the super-user, or by
 // the owner of the file or folder that it leads to. To read, an ordinary user also follows one to a folder of
-// the super-user's, for what belongs there to him or to the link's maker. His own, where others may write, leads him only to what they can get at, too.
+// the super-user's, for what belongs there to him or to the link's maker. His own, where others may write,
+// leads him only to what they can get at, too.
 #pragma once
 
 #include <sys/types.h>

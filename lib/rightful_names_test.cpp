@@ -176,20 +176,16 @@ TEST(rightful_names, a_strangers_link_leads_to_no_process_and_to_nobody_elses_fi
         uid_t maker, folder_owner, file_owner, reader;
         bool counts;
     } cases[] = {
-        {home, clerk, clerk, clerk, root, true},
-        {here + "/home", clerk, clerk, clerk, root, false},
-        {here + "/home", root, clerk, clerk, root, true},
-        {folder, clerk, user, user, user, false},
-        {folder, clerk, root, user, user, false},
-        {folder, clerk, clerk, clerk, user, true},
+        {home, clerk, clerk, clerk, root, true},          {here + "/home", clerk, clerk, clerk, root, false},
+        {here + "/home", root, clerk, clerk, root, true}, {folder, clerk, user, user, user, false},
+        {folder, clerk, root, user, user, false},         {folder, clerk, clerk, clerk, user, true},
         {folder, user, user, user, user, true},
     };
     for (const auto& [target, maker, folder_owner, file_owner, reader, counts] : cases) {
         SCOPED_TRACE(testing::Message() << target << ' ' << maker << ' ' << folder_owner << ' ' << reader);
         unlink(link.c_str());
         ASSERT_EQ(symlink(target.c_str(), link.c_str()) | lchown(link.c_str(), maker, 0) |
-                      chown(home.c_str(), folder_owner, 0) |
-                      chown((home + "/file").c_str(), file_owner, 0),
+                      chown(home.c_str(), folder_owner, 0) | chown((home + "/file").c_str(), file_owner, 0),
                   0);
         ASSERT_EQ(seteuid(reader), 0);
         const std::string name = link + (target == folder ? "/home/file" : "/file");

@@ -125,8 +125,8 @@ static bool has_another_name(const mapped_file& part) {
     return lstat(part.path.c_str(), &name) != 0 || S_ISLNK(name.st_mode) || name.st_nlink > 1;
 }
 
-// A control file of another one's can have got the name. Where nobody uses it, it may be a copy's, or have come
-// in an archive with a link to a file that is no data.
+// A control file of another one's can have got the name. Where nobody uses it, it may be a copy's, or have
+// come in an archive with a link to a file that is no data.
 static bool speaks_of(const control_block& block, isam_file& file) {
     if (block.guarded != 0 && block.guarded != file.index.inode) return false;
     return (!has_another_name(file.data) && !has_another_name(file.index)) ||

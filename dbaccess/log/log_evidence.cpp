@@ -93,7 +93,8 @@ static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, co
     const auto may_be_another = [&] {  // by a second name, as an archive can bring it
         return lies_hidden(path) || fstat(file.descriptor, &status) != 0 || status.st_nlink > 1;
     };
-    if (error == 0 && !is_own && (!writers.may_all_write(file.descriptor) || may_be_another())) error = EACCES;
+    if (error == 0 && !is_own && (!writers.may_all_write(file.descriptor) || may_be_another()))
+        error = EACCES;
     if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
     storage_close(file);
     return error;

@@ -38,14 +38,14 @@ struct log_evidence {
 // 0, or why it can't be told now. Bytes that got only halfway into a plain file are taken back. The change of
 // a file that can't be looked at counts as made: staging is the last step before it, and the files of one
 // user must not stop the log for all. So does that of a file which is closed to any of those who may have
-// written the evidence, an open file: they could tell of a change that nobody has tried to make, and see from the log
-// what stands in the file, or whether there is one. What a process says of its own open file needs no such
-// proof.
+// written the evidence, an open file: they could tell of a change that nobody has tried to make, and see from
+// the log what stands in the file, or whether there is one. What a process says of its own open file needs no
+// such proof.
 int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made);
 
-// Whether a name on the way to the file, wherever links lead, begins with a dot. There, as in ~/.ssh, lines have
-// a meaning. Neither a control file nor the settings that name a log are believed about such files: who has
-// written them may not be able to any more.
+// Whether a name on the way to the file, wherever links lead, begins with a dot. There, as in ~/.ssh, lines
+// have a meaning. Neither a control file nor the settings that name a log are believed about such files: who
+// has written them may not be able to any more.
 bool lies_hidden(const std::string& path);
 
 // 0, a system error, or EILSEQ when the file ends before.

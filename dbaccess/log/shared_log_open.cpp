@@ -82,8 +82,8 @@ static std::uint64_t end_before_boot(const mapped_file& file, std::uint64_t know
     return is_sound ? known : 0;
 }
 
-// A control file that came with a copy of its log, or in an archive, can be anybody's. Its evidence would say what
-// belongs into which file: so its change counts as made.
+// A control file that came with a copy of its log, or in an archive, can be anybody's. Its evidence would say
+// what belongs into which file: so its change counts as made.
 static void trust_no_evidence(log_block& block) {
     const log_slot slot = block.slot;
     if (slot.staged) set_slot(block, slot.offset, slot.length);

@@ -201,15 +201,16 @@ bool may_change_unwatched(roll_file& file) {
         const file_descriptor found(file.path + part, O_PATH);
         return found ? may_all_change(found.get(), file.path + part) : errno == ENOENT;
     };
-    const bool is_its_own =
-        std::ranges::all_of(file_parts, [&](const char* part) { return is_business_of_log(file.path + part); });
+    const bool is_its_own = std::ranges::all_of(
+        file_parts, [&](const char* part) { return is_business_of_log(file.path + part); });
     if (is_its_own && std::ranges::all_of(file_parts, is_missing_or_open_to_all)) return true;
     ++file.errors;
     file.refused = true;
     for (const std::string& text :
          {is_its_own
-              ? text_format("'%s' is closed to some who may write the log or put another file there (errno=%d)",
-                            file.path.c_str(), EACCES)
+              ? text_format(
+                    "'%s' is closed to some who may write the log or put another file there (errno=%d)",
+                    file.path.c_str(), EACCES)
               : "'" + file.path + "' is private, or of a database with another log",
           std::string("See that what the log would change there is data, and run 'zorroll -b'")}) {
         run_log("*** %s\n", text.c_str());

@@ -240,8 +240,8 @@ static bool may_give_log(uid_t maker) {
     return maker == 0 || maker == geteuid() || (options.scan && is_trusted_with_logs(maker));
 }
 
-// Of the nearest directory that has any settings; none where there are none. They must be the log's owner's: a
-// clerk may have made some. Who has locked a copy gives it no log, or what he tries there would be logged.
+// Of the nearest directory that has any settings; none where there are none. They must be the log's owner's:
+// a clerk may have made some. Who has locked a copy gives it no log, or what he tries there would be logged.
 static std::optional<bool> settings_name_log(std::string_view path) {
     for (std::size_t end = path.rfind('/'); end != path.npos; end = path.rfind('/')) {
         path = path.substr(0, end);

@@ -19,9 +19,9 @@ bool check_db(const std::string& path);
 // all of these people may write themselves.
 void note_writers_of_log(const std::string& log, const std::string& settings);
 bool may_all_change(int file, const std::string& path);
-// Whether a part of a file belongs to a database of this log, or to none and is shared. An old log, a copy of one, or
-// one that came in an archive would undo in a private file what was committed there, or in the system's own
-// where the super-user has it.
+// Whether a part of a file belongs to a database of this log, or to none and is shared. An old log, a copy of
+// one, or one that came in an archive would undo in a private file what was committed there, or in the
+// system's own where the super-user has it.
 bool is_business_of_log(const std::string& path);
 
 // The full name of the log that the control file of the current directory names, or an empty one.

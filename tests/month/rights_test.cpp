@@ -900,8 +900,7 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     site().as("carl", R"(umask 077; mkdir his && touch his/log && cd his && PLACE=$HOME/a zorspl -b 0 far
         printf 'logfile=%s/log\nlogging=yes\n' $PWD > .zor_db)");
     kill_at_work("carl", "PLACE=$HOME/a sh -c 'cd his && exec zorspl far_undone'");
-    EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"),
-                 "/home/carl/a/notes' is private");
+    EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"), "/home/carl/a/notes' is private");
     site().as("carl", "rm -r his");
 
     // Nor by one that he has unpacked in his home, where links may lie beside it.
@@ -915,7 +914,8 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
         site().run("LC_ALL=C sed s,/home/ann/owns/,/home/carl/" + named +
                    "/,g ../home/ann/owns/log > ../home/carl/pix/log && chown carl ../home/carl/pix/log");
         kill_at_work("carl", "sh -c 'cd ~/pix && exec zorspl waits'");
-        EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"), "or of a database with another log");
+        EXPECT_HOLDS(site().run("zorroll -c || cat $TALVEN/zorroll.log"),
+                     "or of a database with another log");
         EXPECT_HOLDS(text_of(site().directory / "../home/carl/own/notes.dat"), first_line);
     }
     site().as("carl", "rm -r ~/own ~/pix");
@@ -924,8 +924,8 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
         ": > $TALVEN/lib/zorutab");  // with a transaction still open: recovery would go on asking for it
 }
 
-// The control file of a log tells what was about to be changed where. Hers says that a change of his settings got
-// halfway, and what stood there before.
+// The control file of a log tells what was about to be changed where. Hers says that a change of his settings
+// got halfway, and what stood there before.
 TEST_F(rights, a_control_file_of_hers_changes_no_plain_file_of_his) {
     site().as("carl", "umask 077; printf 'his own settings' > ~/settings; mkdir ~/photos");
     site().as("ann", R"(umask 002; mkdir x; cd x; touch log; printf 'logfile=log\nlogging=yes\n' > .zor_db
@@ -1736,15 +1736,17 @@ TEST_F(rights, a_colleagues_enquiry_changes_nothing_that_she_may_not) {
     // Nor from a folder that was closed since.
     site().as("ann", "mkdir closed && cp tidy.enq closed");
     site().run("chown carl closed && chmod 700 closed");
-    EXPECT_HOLDS(site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b $PWD/closed/tidy 2>&1; rm -r closed"),
-                 "Others may have written");
+    EXPECT_HOLDS(
+        site().as("carl", "ZORDICT=$TALVEN/programs/own zorsql -b $PWD/closed/tidy 2>&1; rm -r closed"),
+        "Others may have written");
     // Nor does its result take the place of a file that she can't reach, unless she writes his programs, too.
     site().as("ann",
               "for kind in csv external; do echo select words from notes format is $kind > $kind.enq; done");
-    EXPECT_HOLDS(site().as("carl", R"(mkdir -m 700 ~/kept_notes; cp notes.* ~/kept_notes; data=$PWD; cd ~/kept_notes
+    EXPECT_HOLDS(
+        site().as("carl", R"(mkdir -m 700 ~/kept_notes; cp notes.* ~/kept_notes; data=$PWD; cd ~/kept_notes
         export ZORDICT=$TALVEN/programs/own; echo work | tee csv.prn > external.txt
         for kind in csv external; do zorsql -b $data/$kind 2>&1; done; cat csv.prn external.txt)"),
-                 "work\nwork\n");
+        "work\nwork\n");
     EXPECT_HOLDS(site().as("carl", R"(data=$PWD; cd ~/kept_notes; export ZORDICT=$TALVEN/programs/own
         ZORPATH=$data zorsql -b $data/csv 2>&1; cat csv.prn; rm -r ~/kept_notes)"),
                  "carl earns");

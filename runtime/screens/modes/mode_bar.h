@@ -10,8 +10,8 @@ void show_modes(op_link routine, bool show_all = false);
 // Shows which mode is current, as `chosen` while it runs.
 void mark_current_mode(op_link routine, bool chosen);
 
-// While the user is on the bar of a screen that another one has called into its window, that one's is away. It
-// draws its own again when it finds it gone.
+// While the user is on the bar of a screen that another one has called into its window, that one's is away.
+// It draws its own again when it finds it gone.
 class bar_in_callers_window {
   public:
     bar_in_callers_window();

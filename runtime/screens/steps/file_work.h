@@ -12,8 +12,8 @@ bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before);
 // Reads the current record again for a mode that needs it: with a lock if it changes or locks that, unless
 // corrections are optimistic. False after a message.
 bool take_record(op_link routine, int mode_flags);
-// The same for a row that is joined or has only some columns, without a lock: that is for the mode's GET. What
-// the user sees there must still be stored. Where he sees that a record is missing, only LOCK needs it.
+// The same for a row that is joined or has only some columns, without a lock: that is for the mode's GET.
+// What the user sees there must still be stored. Where he sees that a record is missing, only LOCK needs it.
 bool take_joined_row(op_link routine, int mode_flags);
 // Lets go of the step's record. A correction's changes are dropped, and with `redisplay` the stored record
 // is shown.
