@@ -1841,6 +1841,33 @@ TEST(modes, read_the_record_shown_again_behind_a_new_one_that_was_refused) {
     }
 }
 
+// All of them have the same place in the order of the card, whose mode changes that.
+TEST(modes, work_on_the_record_that_was_read_for_a_screen_in_an_order_with_equals) {
+    screen_program program(R"(
+        FIELD n-no PIC 99  n-group PIC 9  paid PIC 9
+        OBJECT nums TYPE INDEXED FILE "nums"
+            RECORD n-no n-group paid END-RECORD KEY n-no UNIQUE KEY paid n-group
+        OBJECT twins LIKE nums
+        MODE pay PROMPT "Pay" CURRENT LOCK PERFORM paying
+        PROCEDURE main
+            OPEN nums CREATE  SET n-group = 1
+            FOR n-no = 1 TO 4 INSERT nums END-FOR
+            GET nums KEY IS 3 DO card pay
+            GET nums KEY IS 2 DO card pay
+            EXTRACT nums DISPLAY concat(str(n-no), "=", str(paid)) @ 10 + n-no,5 END-EXTRACT
+            DISPLAY "All paid" @ 16,5
+            ACCEPT n-no @ 17,5
+        END-PROCEDURE
+        PROCEDURE paying SET paid += 1 UPDATE twins NO-WARNINGS END-PROCEDURE
+        SCREEN card PRIMARY twins ON INDEX 2 ALLOW pay
+        DETAIL ACCEPT n-no @ 3,20 READ-ONLY CONFIRM AUTO END-CONFIRM END-SCREEN)");
+    terminal user = program.start();
+    user.wait_for("All paid");
+    for (const std::string record : {"1=0", "2=1", "3=1", "4=0"})
+        EXPECT_NE(user.find(record).row, -1) << record << "\n" << user.screen();
+    leave(user);
+}
+
 // The file is closed for it, and has no current record behind an insert.
 TEST(modes, stand_on_a_new_record_also_when_its_confirmation_calls_a_program) {
     const std::string file = R"(

@@ -123,32 +123,36 @@ static const seen_record* record_around() {
     return nullptr;
 }
 
+static bool is_in_first_key(const object_info& object, const sel_item* item) {
+    const auto& key = object.layout.keys.front().parts;
+    return std::ranges::count(key, item->field.field, &object_key_part::field) > 0;
+}
+
 // Whether the program has named no place in the screen's order: its fields still hold there what was read.
 // The record may have got another place since.
 static bool has_order_as_read(object_info& object) {
     const seen_record* const around = record_around();
     const std::vector<std::uint8_t> read = around ? around->values : as_last_seen(object);
-    const auto& key = object.layout.keys.front().parts;
-    bool has_own_order = false;
     for (const sel_item* const item : scr->selection->order) {
-        if (std::ranges::count(key, item->field.field, &object_key_part::field) > 0) continue;
+        if (is_in_first_key(object, item)) continue;
         const int at = item->field.offset, end = at + item->field.width();
         const bool was_read = end <= std::ssize(read);
         if (was_read ? !std::equal(&read[at], read.data() + end, object.record() + at)
                      : !is_empty(object, item->field))
             return false;
-        has_own_order = true;
     }
-    return has_own_order;
+    return true;
 }
 
 // In another order, a field that somebody has changed since, or that the program hasn't read, would name
-// another record.
+// another record. So would the order alone where several have the same place in it.
 static bool find_by_first_key(op_link routine, object_info& object) {
     const auto& keys = object.layout.keys;
-    if (scr->selection->objects.size() != 1 || keys.empty() || !(keys.front().flags & key_rec::unique) ||
-        (starts_at_key(routine) && !has_order_as_read(object)))
+    if (scr->selection->objects.size() != 1 || keys.empty() || !(keys.front().flags & key_rec::unique))
         return false;
+    const auto is_in_key = [&](const sel_item* item) { return is_in_first_key(object, item); };
+    if (starts_at_key(routine) && std::ranges::all_of(scr->selection->order, is_in_key)) return false;
+    const bool names_place = starts_at_key(routine) && !has_order_as_read(object);
     const auto is_given = [&](const object_key_part& part) {
         return !is_empty(object, field_in(object, part.field));
     };
@@ -158,6 +162,7 @@ static bool find_by_first_key(op_link routine, object_info& object) {
     if (open_lookup(object) != 0 || lookup(object, {.number = keys.front().number}) != 0) return false;
     const std::vector<std::uint8_t> record(altrec.begin(), altrec.begin() + size);
     if (!sel_qualifies(scr->selection, record.data())) return false;
+    if (names_place && !have_one_key(object, record.data(), object.record())) return false;
     put_into_fields(object, record);
     return sel_find_key(scr->selection) == 0;
 }
