@@ -4,6 +4,8 @@
 # half way. And what a new one lets others see of private files. What the painters, the enquiry builder and mail save is tried with their screens, indexed files with the kit.
 . "$(dirname "$0")/helpers.sh"
 export OUT=out ZORDICT=$work/firm ZORLANGDIR=$work ZORLANGUAGE=de LC_ALL=C
+# The limits below would meet a table of sessions that other tests have filled, too.
+mkdir own && ln -s "$TALVEN"/* own && rm own/lib && cp -r "$TALVEN/lib" own && : > own/lib/zorutab && export TALVEN=$work/own
 
 # --- something for all of them to read
 mkdir in && cd in || exit 1
