@@ -210,7 +210,7 @@ class Lists(unittest.TestCase):
         data = extract([alpha('area', 5), number('qty', 4)], [('north', 9876)])
         self.assertEqual(self.zorlst('report width 8 total qty', data), (0, 'q.enq, WARNING  Report line truncated'))
         with open('out') as out:
-            lines = out.read()
+            lines = out.read().partition('<detail>')[2]
         self.assertIn('??', lines)
         self.assertNotIn('98', lines)
         self.assertEqual(self.pages('label width 8 repeating 2 label line 1 area qty', data), [['north???']])
