@@ -30,16 +30,17 @@ static void clear_bar(const scr_frame& frame) {
                                mode.width, di_clear_all, 0, 0);
 }
 
-bar_in_callers_window::bar_in_callers_window() {
+bool clear_callers_bar() {
     const auto has_bar = [](const scr_frame& frame) { return std::ranges::any_of(frame.modes, is_shown); };
-    for (below = scr->caller; below && below->window == scr->window && !has_bar(*below);)
-        below = below->caller;
-    if (below && below->window != scr->window) below = nullptr;
-    if (below) clear_bar(*below);
+    const scr_frame* below = scr->caller;
+    while (below && below->window == scr->window && !has_bar(*below)) below = below->caller;
+    if (!below || below->window != scr->window) return false;
+    clear_bar(*below);
+    return true;
 }
 
-bar_in_callers_window::~bar_in_callers_window() {
-    if (below) clear_bar(*scr);
+void clear_own_bar() {
+    clear_bar(*scr);
 }
 
 bool mode_disabled(const mode_entry& mode) {

@@ -11,17 +11,9 @@ void show_modes(op_link routine, bool show_all = false);
 void mark_current_mode(op_link routine, bool chosen);
 
 // While the user is on the bar of a screen that another one has called into its window, that one's is away.
-// It draws its own again when it finds it gone.
-class bar_in_callers_window {
-  public:
-    bar_in_callers_window();
-    ~bar_in_callers_window();
-    bar_in_callers_window(const bar_in_callers_window&) = delete;
-    bar_in_callers_window& operator=(const bar_in_callers_window&) = delete;
-
-  private:
-    const scr_frame* below;
-};
+// It draws its own again when it finds it gone. False when there is none.
+bool clear_callers_bar();
+void clear_own_bar();
 
 std::string mode_prompt(const mode_entry& mode);
 bool mode_disabled(const mode_entry& mode);  // or not on the bar

@@ -253,8 +253,7 @@ static void keep_scroll_log(op_link routine) {
     }
 }
 
-step_end get_mode(op_link routine, bool fill) {
-    const bar_in_callers_window bar;
+static step_end choose_modes(op_link routine, bool fill) {
     if (fill && has_review(routine)) fill_review_area(routine);
     show_modes(routine);
     if (_batched && must_backout == 0) miscerror("Screen mode entry in batch queue");
@@ -275,4 +274,11 @@ step_end get_mode(op_link routine, bool fill) {
         mark_current_mode(routine, false);
         keep_scroll_log(routine);
     }
+}
+
+step_end get_mode(op_link routine, bool fill) {
+    const bool is_in_callers_window = clear_callers_bar();
+    const step_end result = choose_modes(routine, fill);
+    if (is_in_callers_window) clear_own_bar();
+    return result;
 }
