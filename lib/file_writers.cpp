@@ -89,8 +89,9 @@ bool file_writers::add(int file, mode_t use, bool with_guests) {
     if (S_ISDIR(status.st_mode)) above.insert(file_identity(file));
     if (std::ranges::all_of(found,
                             [](const access_grant& one) { return one.kind == grantee::user && !one.id; }))
-        return known;  // the super-user may enter any
-    if (!passed || with_earlier) passed = with_earlier ? std::set<std::pair<dev_t, ino_t>>() : above;
+        return known;                 // the super-user may enter any
+    if (with_earlier) above.clear();  // whoever was kept out since passes none of them
+    if (!passed) passed = above;
     std::erase_if(*passed, [&](const auto& folder) { return !above.contains(folder); });
     return known;
 }

@@ -269,12 +269,12 @@ bool tr_may_be_named_by(const log_namer& namer) {
 
 // An empty file elsewhere looks like a new log, also one in which lines have a meaning. And a control file
 // below a folder that others may write can be theirs, though `chown -R` has made it the user's.
-static bool may_be_no_log(const std::string& log, const log_namer& namer) {
+static bool lies_beside_settings(const std::string& log, const log_namer& namer) {
     std::error_code error;
     const auto folder_of = [&](const std::string& path) {
         return std::filesystem::canonical(path, error).parent_path();
     };
-    return was_never_a_log(log) && folder_of(log) != folder_of(namer.path);
+    return folder_of(log) == folder_of(namer.path);
 }
 
 static int open_once(trans_def& log) {
@@ -286,10 +286,11 @@ static int open_once(trans_def& log) {
     }
     const bool is_named = !log.namer.path.empty();
     if (const int error = is_named ? check_spare_descriptors() : 0) return error;
-    const auto namers =
-        is_named ? writers_of(log.namer, may_be_no_log(path_of_log(log), log.namer)) : std::nullopt;
-    if (is_named && (!namers || (was_never_a_log(path_of_log(log)) && lies_hidden(path_of_log(log)))))
-        return EPERM;
+    const bool may_be_no_log = is_named && was_never_a_log(path_of_log(log));
+    if (may_be_no_log && lies_hidden(path_of_log(log))) return EPERM;
+    const bool needs_all_above = may_be_no_log && !lies_beside_settings(path_of_log(log), log.namer);
+    const auto namers = is_named ? writers_of(log.namer, needs_all_above) : std::nullopt;
+    if (is_named && !namers) return EPERM;
     if (!log.shared) log.shared = std::make_shared<shared_log>();
     const int error = log.shared->open(path_of_log(log), namers ? &*namers : nullptr);
     log.fd = log.shared->descriptor();
